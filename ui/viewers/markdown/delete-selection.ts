@@ -1,8 +1,8 @@
 import { GapCursor } from '@tiptap/pm/gapcursor'
-import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { NodeSelection, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, deleteCellSelection } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
-import { isSourceText } from './schema'
+import { isSourceText, schema } from './schema'
 
 /**
  * Tells whether the selection begins or ends in code or in a table, and reaches beyond it. ProseMirror would delete the
@@ -38,14 +38,21 @@ function deleteFirst(view: EditorView) {
 }
 
 /**
- * An input method replaces the selection by itself, and the browser takes several steps for more than one block. The
- * deletion becomes part of the same step of the undo history.
+ * An input method replaces the selection by itself, and the browser takes several steps for more than one block. In the
+ * place of a selected rule, it would write into the text above. The deletion becomes part of the same step of the undo
+ * history.
  */
 function deleteBeforeComposition(view: EditorView) {
-  const { selection } = view.state
-  if (!(selection instanceof TextSelection) || selection.$from.sameParent(selection.$to)) return
+  const { selection, tr } = view.state
+  const { from, to } = selection
+  if (selection instanceof NodeSelection && selection.node.isBlock) {
+    tr.replaceWith(from, to, schema.nodes.paragraph.create())
+    tr.setSelection(TextSelection.create(tr.doc, from + 1))
+  } else if (selection instanceof TextSelection && !selection.$from.sameParent(selection.$to))
+    deleteSelection(tr)
+  else return
   const { compositionID } = (view as unknown as { input: { compositionID: number } }).input
-  view.dispatch(deleteSelection(view.state.tr).setMeta('composition', compositionID))
+  view.dispatch(tr.setMeta('composition', compositionID))
 }
 
 /** Menus, dictation and some input methods delete without a key. The browser alone would join a table to other text. */

@@ -305,6 +305,16 @@ test('Ctrl+Backspace deletes a word whose format was typed as Markdown', async (
   expect(await read()).toBe('one\n')
 })
 
+test('an input method replaces a selected rule, like the keyboard', async () => {
+  const text = '| 甲 |\n| - |\n\n---\n'
+  await open(text)
+  await page.locator('.ProseMirror hr').click()
+  await compose()
+  await expect.poll(read).toBe('| 甲 |\n| - |\n\n你好\n')
+  await press('Control', 'z')
+  expect(await read()).toBe(text)
+})
+
 test('Tab stays in the text, and leads out of it after Escape', async () => {
   await open('# 题\n\n文\n\n> 引\n\n- 项\n\n```\n码\n```\n\n|格|\n|-|\n')
   const isInText = () => page.evaluate(() => document.activeElement!.matches('.ProseMirror'))
