@@ -2,7 +2,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import {
+import fs, {
   copyFileSync,
   existsSync,
   readdirSync,
@@ -19,7 +19,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { findBrowser } from '../runtime/engine/find-browser.mjs'
 
-// Older versions of Node.js, which `installPackages` refuses, lack `import.meta.dirname`.
+// Older versions of Node.js, which `installPackages` refuses, lack `import.meta.dirname` and the export `statfsSync`.
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
 /** The package names for each system package manager. */
@@ -133,7 +133,7 @@ async function installFromSystem(thing) {
   const names = manager.packages[thing]
   console.log(`Installing ${names.join(', ')}. This takes about a minute …`)
   // The password is asked for first, because the elapsed time would write over the question.
-  if (mustAsk) spawnSync('sudo', ['--validate'], { stdio: 'inherit' })
+  if (mustAsk && spawnSync('sudo', ['--validate'], { stdio: 'inherit' }).status !== 0) return false
   const asRoot = args => {
     const command = [...(isRoot ? [] : ['sudo']), 'env', ...(manager.env ?? []), manager.program, ...args]
     return runLong(command[0], command.slice(1))
@@ -222,12 +222,17 @@ const installationRecord = join(modules, '.package-lock.json')
 
 /**
  * Returns npm's record of the installed packages, unless some have been deleted since. npm writes it last, so an
- * interrupted installation has none.
+ * interrupted installation has none. Some versions of npm also list the optional packages that they have left out.
  */
 function readInstallationRecord() {
   try {
     const record = JSON.parse(readFileSync(installationRecord, 'utf8'))
-    return Object.keys(record.packages).every(path => existsSync(join(root, path))) ? record : undefined
+    for (const [path, { optional }] of Object.entries(record.packages)) {
+      if (existsSync(join(root, path))) continue
+      if (!optional) return undefined
+      delete record.packages[path]
+    }
+    return record
   } catch {
     return undefined
   }
@@ -240,23 +245,25 @@ function arePackagesInstalled() {
   const isInstalledOrNotNeeded = ([path, wanted]) =>
     !path ||
     installed[path]?.version === wanted.version ||
-    (wanted.optional && !installed[path] && !isForThisSystem(wanted))
+    (wanted.optional && !installed[path] && !isForThisSystem(path, wanted))
   return Object.entries(readJson('package-lock.json').packages).every(isInstalledOrNotNeeded)
 }
 
-/** Tells programs such as the packaged Node.js, which npm silently leaves out when it cannot download them. */
-function isForThisSystem({ os, cpu, libc }) {
+/**
+ * Tells programs such as the packaged Node.js, which npm silently leaves out when it cannot download them. The name
+ * tells whether a package needs musl, because some versions of npm delete that from the lock file.
+ */
+function isForThisSystem(path, { os, cpu }) {
   const isFor = (names, name) => [names].flat().includes(name)
-  return (
-    isFor(os, process.platform) && isFor(cpu, process.arch) && (!libc || isFor(libc, findSystemLibrary()))
-  )
+  return isFor(os, process.platform) && isFor(cpu, process.arch) && path.endsWith('-musl') === hasMusl()
 }
 
-let systemLibrary
-/** Returns which C library a Linux system has. The report tells, but takes several milliseconds. */
-function findSystemLibrary() {
+let isMuslFound
+/** Tells Linux systems with musl from those with glibc. The report takes several milliseconds. */
+function hasMusl() {
   process.report.excludeNetwork = true
-  return (systemLibrary ??= process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl')
+  return (isMuslFound ??=
+    process.platform === 'linux' && !process.report.getReport().header.glibcVersionRuntime)
 }
 
 /** With other versions of Node.js, npm silently leaves out programs that the build needs. */
@@ -264,6 +271,9 @@ function canInstall() {
   const [major, minor] = process.versions.node.split('.').map(Number)
   return major === 20 ? minor >= 19 : major === 22 ? minor >= 12 : major > 22
 }
+
+/** The packages take 1 GB, npm's cache 0.4 GB and the build 0.1 GB. */
+const diskIsFull = 'The disk is full. Make sure that 2 GB are free, and try again.'
 
 async function installPackages() {
   if (!canInstall())
@@ -278,11 +288,17 @@ async function installPackages() {
   const command = record ? 'install' : 'ci'
   rmSync(installationRecord, { force: true })
   releasePackagedNode()
-  // On Windows npm is a batch file, which only the shell runs.
-  const { hasWorked, output } = await runLong(`npm ${command} --no-audit --no-fund --include=optional`)
-  if (hasWorked && arePackagesInstalled()) return
-  // After a failure, npm restores the packages.
-  if (record) writeFileSync(installationRecord, JSON.stringify(record))
+  // On Windows npm is a batch file, which only the shell runs. Some versions would change the lock file while saving.
+  const { hasWorked, output } = await runLong(
+    `npm ${command} --no-save --no-audit --no-fund --include=optional`,
+  )
+  // npm goes on when a file does not fit on the disk. It can leave half a Node.js, which the next `npm start` would use.
+  const isIncomplete = output.includes('TAR_ENTRY_ERROR ENOSPC')
+  if (hasWorked && !isIncomplete && arePackagesInstalled()) return
+  if (isIncomplete) rmSync(modules, { recursive: true, force: true })
+  // After other failures, npm restores the packages.
+  else if (record) writeFileSync(installationRecord, JSON.stringify(record))
+  if (output.includes('ENOSPC')) giveUp(diskIsFull)
   console.error(output)
   giveUp('The npm packages could not be installed. Check the network connection and try again.')
 }
@@ -425,7 +441,8 @@ export async function buildIfChanged() {
   await doOnce(isBuilt, () => {
     console.log('Building …')
     const { status } = spawnSync(process.execPath, [join(root, 'scripts/build.mjs')], { stdio: 'inherit' })
-    if (status !== 0) giveUp('The build failed.')
-    writeFileSync(note, hash)
+    if (status === 0) return writeFileSync(note, hash)
+    const { bavail, bsize } = fs.statfsSync(root)
+    giveUp(bavail * bsize < 20e6 ? diskIsFull : 'The build failed.')
   })
 }

@@ -127,6 +127,14 @@ test.skipIf(process.platform === 'win32').each([
   expect(existsSync(join(modules, '.package-lock.json'))).toBe(command === 'install')
 })
 
+test.skipIf(process.platform === 'win32')('an installation that fills the disk leaves no packages', () => {
+  const { folder } = projectToBuild()
+  const options = replaceNpm(folder, 'mkdir node_modules\necho "npm warn tar TAR_ENTRY_ERROR ENOSPC"')
+  const { stderr } = spawnSync(process.execPath, ['--eval', prepare], options)
+  expect(String(stderr)).toMatch(/^The disk is full/)
+  expect(existsSync(join(folder, 'node_modules'))).toBe(false)
+})
+
 test.skipIf(process.platform === 'win32')(
   'an installation whose terminal is closed keeps other starts waiting until npm has ended',
   async () => {
@@ -144,6 +152,16 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
+test.runIf(process.platform === 'linux')('a user who may not use sudo is told so once', () => {
+  const { folder } = projectToBuild()
+  for (const program of ['apt-get', 'sudo'])
+    writeFileSync(join(folder, program), '#!/bin/sh\necho "$@" >> asked\nexit 1', { mode: 0o755 })
+  const atTerminal = `process.stdin.isTTY = true; process.getuid = () => 1000`
+  const install = script.replace('buildIfChanged', 'installVirtualDisplay')
+  spawnSync(process.execPath, ['--eval', `${atTerminal}; ${install}`], { cwd: folder, env: { PATH: folder } })
+  expect(readFileSync(join(folder, 'asked'), 'utf8')).toBe('--validate\n')
+})
+
 test.each([
   { version: '18.20.8', isRefused: true },
   { version: '20.18.3', isRefused: true },
@@ -159,4 +177,19 @@ test.each([
     env: { PATH: '' },
   })
   expect(String(stderr).includes(`This is Node.js ${version}. Install`)).toBe(isRefused)
+})
+
+test('packages for other systems that npm lists as installed need not be there', () => {
+  const { folder } = projectToBuild()
+  const lock = JSON.stringify({
+    packages: {
+      'node_modules/node-other': { ...nodeForThisSystem, os: 'other' },
+      'node_modules/node-musl': nodeForThisSystem,
+    },
+  })
+  mkdirSync(join(folder, 'node_modules'))
+  for (const file of ['package-lock.json', 'node_modules/.package-lock.json'])
+    writeFileSync(join(folder, file), lock)
+  const { stdout } = spawnSync(process.execPath, ['--eval', prepare], { cwd: folder, env: { PATH: '' } })
+  expect(String(stdout)).toBe('')
 })
