@@ -36,3 +36,9 @@ test.each([
     expect(asked).toEqual(['platform.invalid:80'])
   },
 )
+
+test('with no_proxy="*" no request goes through the proxy', async () => {
+  onTestFinished(useProxyOf({ http_proxy: 'http://127.0.0.1:9', no_proxy: '*' }))
+  const fromProxy = { cause: { code: 'ECONNREFUSED' } }
+  await expect(fetch('http://platform.invalid/')).rejects.not.toMatchObject(fromProxy)
+})

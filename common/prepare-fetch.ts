@@ -1,5 +1,6 @@
 // Prepares `fetch` for this process. Import this first in each process that sends requests.
-import { setGlobalProxyFromEnv } from 'node:http'
+// A named import of `setGlobalProxyFromEnv` would end the process in Node.js 24.0 to 24.13, which lack the function.
+import http from 'node:http'
 import { setFlagsFromString } from 'node:v8'
 
 // After some ten requests the JavaScript engine would compile the HTTP parser of `fetch` a second time, with all
@@ -21,9 +22,9 @@ export function useProxyOf(env: NodeJS.ProcessEnv): () => void {
   }
   const http_proxy = proxyNamed('http_proxy') ?? proxyNamed('all_proxy')
   const https_proxy = proxyNamed('https_proxy') ?? proxyNamed('all_proxy')
-  if (!http_proxy && !https_proxy) return () => {}
+  if ((!http_proxy && !https_proxy) || named('no_proxy') === '*') return () => {}
   const no_proxy = [named('no_proxy'), OWN_ADDRESSES].filter(Boolean).join()
-  return setGlobalProxyFromEnv({ http_proxy, https_proxy, no_proxy })
+  return http.setGlobalProxyFromEnv({ http_proxy, https_proxy, no_proxy })
 }
 
 try {
