@@ -37,6 +37,8 @@ const pages: Record<string, string> = {
   '/intrusive-frame': intrusions,
   '/login': `<p>登录</p><iframe src="OTHER/form" style="height: 300px; margin-left: 100px"></iframe>
     <script>onmessage = ({ data }) => { form = data }</script>`,
+  'http://far.invalid/': '<img id=picture src=/picture>',
+  'http://far.invalid/picture': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
   '/form': `<select id=area><option>+86<option>+852</select><input id=phone>
     <input id=slider type=range value=0><input id=city list=cities><button onclick="fetch('/session').then(report)"></button>
     <datalist id=cities><option>北京<option>上海</datalist>
@@ -50,10 +52,15 @@ const replies: Record<string, [number, Record<string, string>]> = {
   '/to-app': [302, { location: 'weixin://dl/redirected' }],
   '/setup.exe': [200, { 'content-disposition': 'attachment' }],
   '/password': [401, { 'www-authenticate': 'Basic realm="site"' }],
+  'http://far.invalid/': [200, { 'content-type': 'text/html', 'cache-control': 'max-age=1000' }],
+  'http://far.invalid/picture': [200, { 'content-type': 'image/svg+xml', 'cache-control': 'no-store' }],
   '/session': [200, { 'set-cookie': 'user=wang; Max-Age=1000; SameSite=None; Secure' }],
 }
-const site = createServer(({ url = '' }, response) => {
-  if (replies[url]) return response.writeHead(...replies[url]).end('reply')
+const site = createServer(({ url = '', headers }, response) => {
+  // As a proxy it gets the whole address.
+  if (url.startsWith('http:') && headers['proxy-authorization'] !== `Basic ${btoa('wang:a b')}`)
+    return response.writeHead(407, { 'proxy-authenticate': 'Basic realm="company"' }).end()
+  if (replies[url]) return response.writeHead(...replies[url]).end(pages[url] ?? 'reply')
   response.setHeader('content-type', 'text/html; charset=utf-8')
   response.end(style + (pages[url] ?? '').replaceAll('OTHER', origin('other.localhost')))
 })
@@ -65,7 +72,9 @@ let application: Awaited<ReturnType<typeof desktop.open>>
 let id: number
 
 async function start() {
-  application = await desktop.open()
+  // In GNOME the engine would ignore the environment's proxy.
+  const proxy = origin('wang:a%20b@127.0.0.1')
+  application = await desktop.open({ http_proxy: proxy, XDG_CURRENT_DESKTOP: 'GNOME' })
   id = await application.page.evaluate(async () => {
     const view = document.querySelector<WebViewElement>('web-view')!
     // This size is no whole number of device pixels.
@@ -92,12 +101,8 @@ afterAll(async () => {
 const inView = (expression: string) =>
   application.page.evaluate((id, expression) => host.invoke('evaluate', [id, expression]), id, expression)
 const seenInView = (expression: string) => expect.poll(() => inView(expression))
-const load = (path: string) =>
-  application.page.$eval(
-    'web-view',
-    (view, url) => (view as WebViewElement).loadURL(url),
-    origin('localhost') + path,
-  )
+const load = (path: string, site = origin('localhost')) =>
+  application.page.$eval('web-view', (view, url) => (view as WebViewElement).loadURL(url), site + path)
 
 test('at a scale of 125 % a still page ends with one picture of every device pixel', async () => {
   const { page } = application
@@ -175,6 +180,17 @@ test('a login form in a frame of another site is filled in and stays signed in a
   await start()
   await load('/login')
   await form().toBe('+86,,0,,user=wang')
+})
+
+test('a proxy with a password is used, also by a picture whose page comes from the cache', async () => {
+  const open = async () => {
+    await load('/', 'http://far.invalid')
+    await seenInView('globalThis.picture?.naturalWidth').toBe(9)
+  }
+  await open()
+  await stop()
+  await start()
+  await open()
 })
 
 declare global {

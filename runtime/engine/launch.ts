@@ -6,6 +6,7 @@ import { hideClientCertificates } from './client-certificates'
 import { localeVariables } from './locale'
 import { openProfile, type ProfileSettings, writeSettings } from './profile'
 import { Connection } from './protocol'
+import { logInToProxies, proxyVariables } from './proxies'
 import { engineSwitches, type Switches, toArguments } from './switches'
 
 interface LaunchOptions {
@@ -73,6 +74,7 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
     ...process.env,
     ...locale,
     ...(options.kind === 'view' && (await hideClientCertificates(join(profileFolder, 'home')))),
+    ...(options.kind === 'view' && proxyVariables),
     BREAKPAD_DUMP_LOCATION: options.crashDumpsPath,
   }
   const child = spawn(
@@ -96,6 +98,7 @@ export async function launchEngine(options: LaunchOptions): Promise<Engine> {
   exited.catch(() => {})
   const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable)
   options.onSpawn?.(connection)
+  logInToProxies(connection)
   const failed = exited.then(({ code, signal }) => {
     throw new Error(
       `The browser ${options.browser} ended at its start (${signal ?? code}).\n${errorOutput.trim()}`,

@@ -1,3 +1,4 @@
+import { proxiesWithLogin } from '../engine/proxies'
 import type { Switches } from '../engine/switches'
 
 // Nobody sees this engine's own dialogs, and a page takes no input while one is open. Everything that would open one
@@ -29,8 +30,9 @@ export const viewEngineSettings = {
 
 /** Written to the settings that the engine keeps for all profiles. */
 export const viewEngineState = {
-  // Leaves out the schemes that always ask for a password. Company proxies use the other two without asking.
-  auth: { schemes: 'ntlm,negotiate' },
+  // Leaves out the schemes that always ask for a password, except for proxies whose password is known. Other company
+  // proxies use the remaining two without asking.
+  auth: { schemes: 'ntlm,negotiate', http_auth_allowed_for_origins: proxiesWithLogin },
 }
 
 export const viewEngineSwitches: Switches = {
