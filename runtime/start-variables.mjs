@@ -9,8 +9,8 @@ export const startVariables =
   process.platform === 'linux' ? { MALLOC_TRIM_THRESHOLD_: '131072', MALLOC_ARENA_MAX: '2' } : {}
 
 /**
- * Options of Node.js for each of the application's processes. On Windows and macOS, companies and virus scanners that
- * inspect encrypted connections install an authority of their own, which Node.js would not trust by itself. On Linux
- * this is rare, and reading the system's authorities takes 4 MB in each process.
+ * Options of Node.js for each of the application's processes. Companies and virus scanners that inspect encrypted
+ * connections install an authority of their own, which Node.js would not trust by itself. Reading the system's
+ * authorities takes 2.5 MB in each process.
  */
-export const startOptions = process.platform === 'linux' ? [] : ['--use-system-ca']
+export const startOptions = ['--use-system-ca']

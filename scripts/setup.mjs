@@ -288,6 +288,8 @@ async function installPackages() {
   const command = record ? 'install' : 'ci'
   rmSync(installationRecord, { force: true })
   releasePackagedNode()
+  // Companies that inspect encrypted connections have an authority of their own, which npm would not trust by itself.
+  process.env.NODE_USE_SYSTEM_CA = '1'
   // On Windows npm is a batch file, which only the shell runs. Some versions would change the lock file while saving.
   const { hasWorked, output } = await runLong(
     `npm ${command} --no-save --no-audit --no-fund --include=optional`,
