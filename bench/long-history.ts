@@ -7,6 +7,8 @@ import { report } from './support/report'
 const QUESTIONS = 500
 const RUNS = 5
 const PARAGRAPH = '净水器的滤芯寿命长，出水快，选购时要看售后服务。'.repeat(8)
+/** Models that think refuse a history whose answers have no reasoning. */
+const REASONING = { reasoning_content: '用户关心滤芯，我先看页面。' }
 const PICTURE = `data:image/png;base64,${'iVBORw0KGgo'.repeat(30_000)}`
 
 /** The agent's processor time for a question at the end of a conversation of 2,000 messages with 50 screenshots. */
@@ -21,14 +23,14 @@ export default async function longHistory() {
     const tool_calls = [{ id: `${id}call`, name: 'browser_screenshot', args: {} }]
     return [
       { id, type: 'human', content: `滤芯怎么选？第 ${number} 问` },
-      { id: `${id}look`, type: 'ai', content: '', tool_calls },
+      { id: `${id}look`, type: 'ai', content: '', tool_calls, additional_kwargs: REASONING },
       {
         id: `${id}seen`,
         type: 'tool',
         tool_call_id: `${id}call`,
         content: number % 10 ? PARAGRAPH : picture,
       },
-      { id: `${id}answer`, type: 'ai', content: PARAGRAPH },
+      { id: `${id}answer`, type: 'ai', content: PARAGRAPH, additional_kwargs: REASONING },
     ]
   })
   for (let at = 0; at < QUESTIONS; at += 25)
@@ -41,7 +43,9 @@ export default async function longHistory() {
     const { user, system } = process.cpuUsage(before)
     times.push((user + system) / 1000)
   }
-  report('a question after 2,000 messages', `${median(times)} ms of processor time`)
   await agent.stop()
   await model.stop()
+  const refused = model.requests.find(({ refusal }) => refusal)
+  if (refused) throw new Error(refused.refusal)
+  report('a question after 2,000 messages', `${median(times)} ms of processor time`)
 }
