@@ -65,8 +65,28 @@ test('twenty questions are answered once each by a provider that takes three a m
   await Promise.all(Array.from({ length: 5 }, askOneByOne))
   expect(replies.sort()).toEqual(questions.map(question => `答：${question}`).sort())
   expect(answered).toHaveLength(20)
-  // A fifth is refused at first, while the limits are unknown, and a few when the queue tries to go faster.
+  // Some are refused at first, while the limits are unknown, and some whenever the queue has become too fast.
   expect(countRefusals()).toBeLessThan(20)
+})
+
+test('a single refusal costs seconds, however many requests follow', async () => {
+  let requests = 0
+  const url = await startPlatform((_, response) => {
+    if (++requests === 2)
+      response.writeHead(429).end('{"error":{"message":"Request rate increased too quickly"}}')
+    else response.end('{"choices":[{"message":{"content":"好"},"finish_reason":"stop"}]}')
+  })
+  const minuteMs = 6000
+  const service = await startTestService({
+    settings: { YUANBAO_URL: url, YUANBAO_KEY: 'sk-key' },
+    providerMinuteMs: minuteMs,
+  })
+  const { access_token: token } = await service.signUp('lin')
+  const startedAt = performance.now()
+  for (let i = 0; i < 12; i++)
+    await callApi(service, 'v1/ai-search/yuanbao/chat', { token, json: { query: '你好' } })
+  expect(requests).toBe(13)
+  expect(performance.now() - startedAt).toBeLessThan(minuteMs)
 })
 
 test('the agent goes before the questions, and a question that nobody waits for leaves the queue', async () => {

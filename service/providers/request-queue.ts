@@ -1,11 +1,11 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { ModelError } from './model-request'
 import { ProviderPace } from './provider-pace'
 
 /**
  * Some requests are refused as too fast whenever they come, such as one with more words than the account may send in a
- * minute. After the first number of refusals they let all others pass, and after the second they fail.
+ * minute. After each refusal they let others pass for longer, and after so many they fail.
  */
-const REFUSALS_BEFORE_LAST_PLACE = 3
 const MOST_REFUSALS = 10
 
 interface SenderOptions {
@@ -75,7 +75,7 @@ interface Place {
 
 interface WaitingRequest {
   rank: number
-  start(sentAt: number): void
+  start(): void
   fail(reason: ModelError): void
 }
 
@@ -92,8 +92,7 @@ class RequestQueue {
   async send<T>(request: () => Promise<T>, place: Place): Promise<T> {
     let refusals = 0
     for (let refusal: ModelError | undefined; ; ) {
-      const rank = refusals < REFUSALS_BEFORE_LAST_PLACE ? place.rank : Infinity
-      const sentAt = await this.#turn({ ...place, rank }, refusal)
+      await this.#turn(place, refusal)
       let staysUntil: AbortSignal | undefined
       try {
         const reply = await request()
@@ -103,13 +102,15 @@ class RequestQueue {
       } catch (error) {
         if (!(error instanceof ModelError && error.asksToRepeat)) throw error
         refusal = error
-        const refusesAll = !this.pace.noteRefused(error, sentAt, this.#active - 1)
+        const refusesAll = !this.pace.noteRefused(error, this.#active - 1)
         if (refusesAll) for (const { fail } of this.#waiting.splice(0)) fail(error)
         if (refusesAll || ++refusals === MOST_REFUSALS) throw error
       } finally {
         if (staysUntil && !staysUntil.aborted) staysUntil.addEventListener('abort', this.#end, { once: true })
         else this.#end()
       }
+      const pauseMs = this.pace.pauseMs(refusals)
+      await sleep(pauseMs, undefined, { signal: place.signal, ref: false }).catch(() => {})
     }
   }
 
@@ -118,11 +119,10 @@ class RequestQueue {
     this.#startNext()
   }
 
-  /** Returns when the request may be sent, as `ProviderPace` notes it. */
   async #turn({ rank, signal }: Place, refusal?: ModelError) {
     const reason = refusal ?? new ModelError('time_out', `还没有轮到向 ${this.host} 提问`)
     if (signal?.aborted) throw reason
-    const { promise, resolve: start, reject: fail } = Promise.withResolvers<number>()
+    const { promise, resolve: start, reject: fail } = Promise.withResolvers<void>()
     const request: WaitingRequest = { rank, start, fail }
     const leave = () => {
       this.#waiting = this.#waiting.filter(other => other !== request)
@@ -144,7 +144,8 @@ class RequestQueue {
         return
       }
       this.#active++
-      this.#waiting.shift()!.start(this.pace.noteSent())
+      this.pace.noteSent()
+      this.#waiting.shift()!.start()
     }
   }
 }
