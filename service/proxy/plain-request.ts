@@ -26,6 +26,7 @@ export const chatRequestSchema = z.looseObject({
   stream: z.boolean().nullish(),
   max_tokens: z.number().nullish(),
   max_completion_tokens: z.number().nullish(),
+  velmora_run_id: z.string().nullish(),
   velmora_usage_source: z.string().nullish(),
   velmora_brand_id: z.string().nullish(),
 })

@@ -22,6 +22,7 @@ async function openProxy(settings: Record<string, string>, options: Partial<Serv
   const configuration = { baseURL: `${service.url}/api/v1/llm` }
   return {
     service,
+    token,
     client: new ChatOpenAI({ model: 'any', temperature: 0, apiKey: token, maxRetries: 0, configuration }),
     ask: (fields: object = {}) => callApi(service, PATH, { token, json: { messages: [user], ...fields } }),
     stream: (options?: RequestInit) =>
@@ -431,6 +432,33 @@ test('the first provider with a key serves until an endpoint is set, from the ne
     set({ ...kimi, ...own.settings, ...entry })
     expect(await ask()).toMatchObject({ status: 400, message: expect.stringContaining(problem) })
   }
+})
+
+test('a scheduled run is asked to wait for a busy model, and after one in vain none until a request succeeds', async () => {
+  const busy = { status: 503, message: 'busy' }
+  const model = await startTestModel([
+    busy,
+    busy,
+    busy,
+    busy,
+    '好',
+    busy,
+    { status: 429, message: 'No balance' },
+  ])
+  const { service, token } = await openProxy(model.settings)
+  const pauseOf = async (velmora_run_id: string, velmora_usage_source = 'scheduled_task') => {
+    const body = JSON.stringify({ messages: [user], velmora_run_id, velmora_usage_source })
+    const headers = { Authorization: `Bearer ${token}` }
+    const reply = await fetch(`${service.url}/api/${PATH}`, { method: 'POST', headers, body })
+    return reply.headers.get('retry-after')
+  }
+  expect([await pauseOf('chat', 'agent_chat'), await pauseOf('first')]).toEqual([null, '1'])
+  const now = performance.now.bind(performance)
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 12 * 60_000)
+  expect([await pauseOf('first'), await pauseOf('second')]).toEqual([null, null])
+  expect([await pauseOf('chat', 'agent_chat'), await pauseOf('third')]).toEqual([null, '1'])
+  expect(await pauseOf('third')).toBeNull()
+  clock.mockRestore()
 })
 
 test('failures keep their meaning and never show the key', async () => {

@@ -13,6 +13,7 @@ import type { Settings } from '../settings'
 import { type ChatRequest, chatRequestSchema, plainRequest } from './plain-request'
 import { modelFailure, notConfigured } from './refusals'
 import { relayStream, relayWhole } from './relay'
+import { RunPatience } from './run-patience'
 import { uniqueToolCallIds } from './tool-call-ids'
 
 interface Dependencies {
@@ -40,6 +41,7 @@ export function proxyRoutes({
   keysUrl,
 }: Dependencies): Routes {
   const optionalFields = new OptionalFields()
+  const patience = new RunPatience()
 
   async function forward(request: ChatRequest, endpoint: ChatEndpoint, signal: AbortSignal) {
     const callId = uniqueToolCallIds(request.messages)
@@ -75,11 +77,19 @@ export function proxyRoutes({
         if (completion) return relayWhole(completion, Boolean(request.stream))
         throw notConfigured(keysUrl(), problem, manifest.isPractising())
       }
+      const runId = request.velmora_run_id ?? ''
       try {
-        return await forward(request, endpoint, call.signal)
+        const reply = await forward(request, endpoint, call.signal)
+        patience.noteSuccess(runId)
+        return reply
       } catch (error) {
         if (!(error instanceof ModelError)) throw error
-        return modelFailure(error, endpoint)
+        const reply = modelFailure(error, endpoint)
+        const isScheduled = request.velmora_usage_source === 'scheduled_task'
+        const mayWait = isScheduled && reply.status >= 500 && !error.isKeyRefused
+        const seconds = mayWait && patience.pauseSeconds(runId)
+        if (seconds) reply.headers['Retry-After'] = seconds
+        return reply
       }
     }),
   }

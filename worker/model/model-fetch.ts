@@ -27,9 +27,12 @@ const send = (url: Url, options: RequestInit) =>
     throw new AppError('network_error', describeFetchFailure(cause).message, undefined, { cause })
   })
 
+/** Returns the pause that the service asks for. It only asks scheduled runs, and only while the model can't be reached. */
+const askedPause = ({ status, headers }: Response) => (status < 500 ? null : parseRetryDelay(headers))
+
 /** Providers ask for a short wait and a repetition. Only a refused key, which the service reports with 502, stays refused. */
 async function isPassing(response: Response) {
-  if (![500, 502, 503, 504].includes(response.status)) return false
+  if (![500, 502, 503, 504].includes(response.status) || askedPause(response)) return false
   const reply = await response
     .clone()
     .json()
@@ -119,9 +122,14 @@ export function createModelFetch({
 
   return async (url, plainOptions) => {
     const options = injectUsageContext(plainOptions)
-    const response = await sendWithRetries(url, options)
-    return wrapErrorResponse(
-      response.status === 401 ? await repeatWithFreshToken(url, options, response) : response,
-    )
+    for (let attempt = 1; ; attempt++) {
+      const reply = await sendWithRetries(url, options)
+      const response = reply.status === 401 ? await repeatWithFreshToken(url, options, reply) : reply
+      const delayMs = askedPause(response)
+      if (!delayMs) return wrapErrorResponse(response)
+      log.warn(`[Agent Runtime] The model can't be reached, waiting ${delayMs}ms...`)
+      reportMetrics({ type: 'llm_retry', attempt, delayMs, reason: 'network_error' })
+      await sleep(delayMs, undefined, { signal: options.signal ?? undefined })
+    }
   }
 }

@@ -111,12 +111,14 @@ export function createModels(dependencies: Dependencies) {
   const modelFetch = createModelFetch({
     acquireToken,
     requestTokenRefresh,
-    reportMetrics: payload => LLM_CONFIG.METRICS_ENABLED && sendMessage({ type: 'RuntimeMetrics', payload }),
+    reportMetrics: payload => sendMessage({ type: 'RuntimeMetrics', payload }),
   })
   const settings = {
     model: MODEL_NAME,
     temperature: 0,
     maxRetries: 0,
+    // The client's own limit of ten minutes would end the repetitions of `modelFetch`.
+    timeout: 60 * 60_000,
     useResponsesApi: Boolean(ENABLE_CODE_INTERPRETER),
     apiKey: () => getFreshToken(dependencies),
     configuration: { baseURL: PROXY_URL, fetch: modelFetch },

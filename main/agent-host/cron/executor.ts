@@ -166,16 +166,27 @@ async function untilServiceIsReachable(userDataDir: string, accountId: string, s
   }
 }
 
-/** Starts the agent and waits for its end. A run whose time is up is stopped, so that it leaves the page alone. */
+/**
+ * Starts the agent and waits for its end. A run whose time is up is stopped, so that it leaves the page alone. Pauses
+ * between the attempts of a model request don't count.
+ */
 async function runAgent(task: CronTask, run: RunningRun) {
   const minutes = task.timeout_minutes ?? DEFAULT_TIMEOUT_MINUTES
   const listening = new AbortController()
   const timeUp = new Error('The run took too long')
-  const ended = untilEnded(run, listening.signal)
+  let pausedMs = 0
+  const ended = untilEnded(run, listening.signal, ms => (pausedMs += ms))
   const waitForEnd = (ms: number) => within(ms, untilAborted(ended, run.abortController.signal), () => timeUp)
+  const waitWithPauses = (ms: number): Promise<void> =>
+    waitForEnd(ms).catch(error => {
+      if (error !== timeUp || !pausedMs) throw error
+      const extraMs = pausedMs
+      pausedMs = 0
+      return waitWithPauses(extraMs)
+    })
   try {
     run.supervisor.sendCommand(startCommand(task, run))
-    await waitForEnd(minutes * 60_000)
+    await waitWithPauses(minutes * 60_000)
   } catch (error) {
     if (error !== timeUp) throw error
     log.error('任务执行超时:', task.id, '超时:', minutes, '分钟')
@@ -188,13 +199,19 @@ async function runAgent(task: CronTask, run: RunningRun) {
 }
 
 /** The worker replies to a scheduled "run.start" when the run has ended, with success even when the run failed. */
-function untilEnded({ supervisor, runId, requestId }: RunningRun, until: AbortSignal) {
+function untilEnded(
+  { supervisor, runId, requestId }: RunningRun,
+  until: AbortSignal,
+  onPause: (ms: number) => void,
+) {
   return new Promise<void>((resolve, reject) => {
     let failure: AppError | undefined
     const listener = (message: WorkerMessage) => {
       const event = message.type === 'AppEvent' ? message.event : undefined
       if (event?.type === 'ThreadRunChanged' && event.runId === runId && event.status === 'failed')
         failure = new AppError('run_failed', 'Agent 执行失败', { cause: event.error })
+      if (message.type === 'RuntimeMetrics' && message.payload.type === 'llm_retry')
+        onPause(message.payload.delayMs)
       if (message.type !== 'CommandResult' || message.requestId !== requestId) return
       if (!message.ok) failure = new AppError(message.error.code, message.error.message)
       if (failure) reject(failure)

@@ -256,6 +256,14 @@ test('a run whose time is up has stopped before the next one begins, whose own t
   expect(position(slowRun.threadId, 'completed')).toBeLessThan(position(next.threadId, 'running'))
 })
 
+test('a run waits for its model for as long as the service asks, which does not count as its own time', async () => {
+  vi.stubEnv('VELMORA_LLM_MAX_RETRY_ATTEMPTS', '1')
+  const unreachable = { status: 502, code: 'LLM_UNREACHABLE', headers: { 'Retry-After': '4' } }
+  const { addBrand, fire } = await setUp(unreachable, unreachable, '好')
+  const { outcome } = await fire('run', addBrand('甲'), 0.1)
+  expect(await outcome).toEqual({ status: 'completed' })
+})
+
 test('a run that begins before the network is back, as after a night, waits for it', async () => {
   const { addBrand, addTask, scheduledRuns, tokens } = await setUp('好')
   const access_token = tokens.getAccessToken()
