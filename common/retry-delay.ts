@@ -1,5 +1,11 @@
 const MAX_HEADER_DELAY_MS = 120_000
 
+/**
+ * The service asks a scheduled run with this header to wait so many seconds for a model that is out of reach. The usual
+ * `Retry-After` would also come from other servers on the way, which ask everybody and without an end.
+ */
+export const RUN_PAUSE_HEADER = 'velmora-run-pause'
+
 /** Reads a duration such as "1m2.5s300ms" as milliseconds. Returns null for any other text. */
 function parseDuration(text: string): number | null {
   const [whole, minutes = 0, seconds = 0, milliseconds = 0] =

@@ -1,6 +1,7 @@
 import { type BaseMessage, HumanMessage, ToolMessage } from '@langchain/core/messages'
 import { ChatOpenAI } from '@langchain/openai'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { RUN_PAUSE_HEADER } from '../../common/retry-delay'
 import type { ServiceOptions } from '../index'
 import {
   callApi,
@@ -450,7 +451,7 @@ test('a scheduled run is asked to wait for a busy model, and after one in vain n
     const body = JSON.stringify({ messages: [user], velmora_run_id, velmora_usage_source })
     const headers = { Authorization: `Bearer ${token}` }
     const reply = await fetch(`${service.url}/api/${PATH}`, { method: 'POST', headers, body })
-    return reply.headers.get('retry-after')
+    return reply.headers.get(RUN_PAUSE_HEADER)
   }
   expect([await pauseOf('chat', 'agent_chat'), await pauseOf('first')]).toEqual([null, '1'])
   const now = performance.now.bind(performance)

@@ -1,4 +1,5 @@
 import { isPracticeBrand } from '../../common/practice'
+import { RUN_PAUSE_HEADER } from '../../common/retry-delay'
 import type { Authenticate } from '../accounts/api'
 import { jsonBody, type Routes } from '../http/call'
 import { practiceCompletion } from '../practice/practice-model'
@@ -88,7 +89,7 @@ export function proxyRoutes({
         const isScheduled = request.velmora_usage_source === 'scheduled_task'
         const mayWait = isScheduled && reply.status >= 500 && !error.isKeyRefused
         const seconds = mayWait && patience.pauseSeconds(runId)
-        if (seconds) reply.headers['Retry-After'] = seconds
+        if (seconds) reply.headers[RUN_PAUSE_HEADER] = seconds
         return reply
       }
     }),

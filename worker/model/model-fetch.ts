@@ -4,7 +4,7 @@ import type { RuntimeMetric } from '../../common/agent/messages'
 import { AppError } from '../../common/app-error'
 import { describeFetchFailure } from '../../common/fetch-failure'
 import { isSilence, MODEL_SILENT } from '../../common/model-silence'
-import { backOffDelay, parseRetryDelay } from '../../common/retry-delay'
+import { backOffDelay, parseRetryDelay, RUN_PAUSE_HEADER } from '../../common/retry-delay'
 import { fieldsOf } from '../../common/unknown-values'
 import { untilAborted } from '../../common/until-aborted'
 import { log } from '../log'
@@ -27,12 +27,11 @@ const send = (url: Url, options: RequestInit) =>
     throw new AppError('network_error', describeFetchFailure(cause).message, undefined, { cause })
   })
 
-/** Returns the pause that the service asks for. It only asks scheduled runs, and only while the model can't be reached. */
-const askedPause = ({ status, headers }: Response) => (status < 500 ? null : parseRetryDelay(headers))
+const askedPauseMs = ({ headers }: Response) => Number(headers.get(RUN_PAUSE_HEADER)) * 1000
 
 /** Providers ask for a short wait and a repetition. Only a refused key, which the service reports with 502, stays refused. */
 async function isPassing(response: Response) {
-  if (![500, 502, 503, 504].includes(response.status) || askedPause(response)) return false
+  if (![500, 502, 503, 504].includes(response.status) || askedPauseMs(response)) return false
   const reply = await response
     .clone()
     .json()
@@ -125,7 +124,7 @@ export function createModelFetch({
     for (let attempt = 1; ; attempt++) {
       const reply = await sendWithRetries(url, options)
       const response = reply.status === 401 ? await repeatWithFreshToken(url, options, reply) : reply
-      const delayMs = askedPause(response)
+      const delayMs = askedPauseMs(response)
       if (!delayMs) return wrapErrorResponse(response)
       log.warn(`[Agent Runtime] The model can't be reached, waiting ${delayMs}ms...`)
       reportMetrics({ type: 'llm_retry', attempt, delayMs, reason: 'network_error' })

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
+import { RUN_PAUSE_HEADER } from '../../../common/retry-delay'
 import type { Turn } from '../../../service/testing-model'
 import { ChatIndexRepo } from '../../accounts/chat-index'
 import { BrandRepo } from '../../db/brand-repo'
@@ -258,7 +259,7 @@ test('a run whose time is up has stopped before the next one begins, whose own t
 
 test('a run waits for its model for as long as the service asks, which does not count as its own time', async () => {
   vi.stubEnv('VELMORA_LLM_MAX_RETRY_ATTEMPTS', '1')
-  const unreachable = { status: 502, code: 'LLM_UNREACHABLE', headers: { 'Retry-After': '4' } }
+  const unreachable = { status: 502, code: 'LLM_UNREACHABLE', headers: { [RUN_PAUSE_HEADER]: '4' } }
   const { addBrand, fire } = await setUp(unreachable, unreachable, '好')
   const { outcome } = await fire('run', addBrand('甲'), 0.1)
   expect(await outcome).toEqual({ status: 'completed' })
