@@ -14,14 +14,18 @@ const furniture = `script, noscript, style, iframe, nav, footer, .ad, .cookie-ba
 const inlinePicture = 'img[src^="data:" i]'
 /** The header of an article holds its title, while that of the page holds the site's name and menu. */
 const pageHeader = 'header:not(article *, main *)'
-/** A part of the page that holds a smaller share of its text, such as a teaser, is not its content. */
-const leastShare = 1 / 2
+/** A part with a smaller share of the text without extras, such as a teaser or a description, is not the content. */
+const leastShare = 4 / 5
 /** Comments and lists of other pages, which can be longer than an article. */
 const extraParts = `:is(aside, ${['comment', 'related', 'recommend']
   .map(name => `[id*=${name} i], [class*=${name} i]`)
   .join()}):not(a, a *)`
-/** An article with a smaller share of all text, extras included, may be the first post of a thread. */
+/** A part with a smaller share of all text, extras included, may be the first post of a thread. */
 const leastShareWithExtras = 1 / 4
+/** A part without the title may be the description of a product, with its data beside it. */
+const leastShareWithoutTitle = 1 / 2
+/** Prices are content, however short the text around them is. */
+const price = /[¥￥$€£]\s?\d/
 
 interface Options {
   selector?: string
@@ -65,8 +69,11 @@ function mainContent() {
   )
   const parts = [...mainArticle(articles.flatMap(contentOf)), ...contentOf(findElement('main'))]
   const ownLength = page.length - sum(extras.map(extra => ({ length: lengthOutsideLinks(extra) })))
-  const leastLength = Math.max(leastShare * ownLength, leastShareWithExtras * page.length)
-  const { copy } = parts.find(({ length }) => length >= leastLength) ?? page
+  const isContent = ({ copy, length }: typeof page) =>
+    length >= leastShare * ownLength &&
+    length >= (copy.querySelector('h1') ? leastShareWithExtras : leastShareWithoutTitle) * page.length &&
+    countPrices(copy) === countPrices(body)
+  const { copy } = parts.find(isContent) ?? page
   return copy.querySelector('h1') ? copy.innerHTML : titleOutside() + copy.innerHTML
 }
 
@@ -123,5 +130,6 @@ function without(selector: string, copy: Element) {
 const lengthOutsideLinks = (copy: Element) =>
   textLength(copy) - sum([...copy.querySelectorAll('a')].map(link => ({ length: textLength(link) })))
 
+const countPrices = (copy: Element) => copy.textContent.split(price).length - 1
 const textLength = (element: Element) => element.textContent.replace(/\s/g, '').length
 const sum = (parts: { length: number }[]) => parts.reduce((total, { length }) => total + length, 0)

@@ -186,9 +186,11 @@ test('the overlay blocks user input but lets automation type into a field', asyn
 })
 
 test('extraction returns only the main content and does not change the page', async () => {
-  await show(`<main>主体</main><article><header>眉</header><p class=answer>一<script>1</script></p><nav>导航</nav></article>
+  await show(`<main>主体</main><article><header>标题和作者的介绍</header><p class=answer>一<script>1</script></p><nav>导航</nav></article>
     <header class=answer>二<i class=ad>广告</i><img src="data:,"></header>`)
-  expect((await call<ExtractedHtml>(extract)).html).toBe('<header>眉</header><p class="answer">一</p>')
+  expect((await call<ExtractedHtml>(extract)).html).toBe(
+    '<header>标题和作者的介绍</header><p class="answer">一</p>',
+  )
   expect((await call<ExtractedHtml>(extract, { selector: '.answer' })).html).toBe(
     '<p class="answer">一</p>\n<header class="answer">二</header>',
   )
@@ -219,6 +221,11 @@ test.each([
     'the prices below an opening',
     `<article><h1>净水器</h1><p>${'介绍'.repeat(30)}</p></article><div>${'价格2899元'.repeat(15)}</div>`,
     `净水器${'介绍'.repeat(30)}${'价格2899元'.repeat(15)}`,
+  ],
+  [
+    'the price and the data above a long description with reviews',
+    `<h1>台灯</h1><p>¥599</p><p>${'功率24瓦'.repeat(5)}</p>${post('介绍', 99)}<div id=comments>${'评价'.repeat(150)}</div>`,
+    `台灯¥599${'功率24瓦'.repeat(5)}${'介绍'.repeat(99)}${'评价'.repeat(150)}`,
   ],
   ['an article beside a long menu', `<a href=/>${'栏目'.repeat(99)}</a>${post('正文')}`, '正文'],
   [
