@@ -105,6 +105,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
   useTrackScreen('workspace_chat')
   useEffect(() => void requestIdleCallback(() => MessageList.loadAhead().catch(() => {})), [])
   const [dismissedError, setDismissedError] = useState<unknown>()
+  const shownError = error === dismissedError ? undefined : error
   const [askedAgain, setAskedAgain] = useState<{ text: string }>()
   const { scroller, scrollToBottom, scrollHandlers } = useAutoScroll({
     activeChatId,
@@ -197,7 +198,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
         <div className={`${column} flex min-h-full flex-col gap-1.5 px-0.5 pt-5 pb-4 @sm:px-3.5`}>
           <ChatActionsContext value={actions}>{renderBody()}</ChatActionsContext>
           {props.isUnresponsive && <UnresponsiveNotice onReload={props.onReload} />}
-          {!isSending && !error && !interrupt && (runError || lastBreak) && (
+          {!isSending && !shownError && !interrupt && (runError || lastBreak) && (
             <NoAnswerNotice
               runError={runError}
               isStopped={wasStopped}
@@ -205,7 +206,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
             />
           )}
           {isMissingKeyError(error) && <MissingKeyNotice onContinue={retry} />}
-          {!!error && !isMissingKeyError(error) && error !== dismissedError && (
+          {!!shownError && !isMissingKeyError(error) && (
             <ErrorBar error={error} onRetry={retry} onDismiss={() => setDismissedError(error)} />
           )}
           {interrupt && stream && (
