@@ -22,6 +22,10 @@ const site = createServer(({ url = '' }, response) => {
   if (url === '/never') return
   const query = new URL(url, 'http://site').searchParams.get('q')
   response.setHeader('content-type', 'text/html; charset=utf-8')
+  if (url === '/login')
+    return void response.end(
+      '<input id=account oninput="document.title = value"><script>account.focus()</script>',
+    )
   response.end(query ? `<article><h1>找到${query}</h1></article>` : '<form><input name=q value=旧></form>')
 })
 const desktop = useDesktop()
@@ -113,6 +117,34 @@ test('stopping the run ends its page load and withdraws its takeover request', a
   await expect.poll(async () => (await browserStatus()).takeoverRequested).toBeFalsy()
 })
 
+test('what the user types after taking over goes into the page, even if a form was open', async () => {
+  const { page, accountId, brandId } = chat
+  const press = (text: string) => page.locator(`::-p-text(${text})`).click()
+  await page.waitForSelector(STOP_BUTTON, { hidden: true })
+  await press('净泉')
+  await press('新建品牌')
+  await page.waitForSelector('::-p-aria(品牌名称（必填）)')
+  plan = [
+    ['browser_navigate', { url: `${url}/login` }],
+    ['browser_takeover', { reason: '请先登录' }],
+  ]
+  await page.evaluate(call => electronAgentTransport.request(call), {
+    accountId,
+    brandId,
+    threadId: 'login',
+    type: 'run.start',
+    params: { input: '登录' },
+  })
+  await press('立即接管')
+  await page.waitForSelector('[role=dialog]', { hidden: true })
+  await page.waitForSelector('web-view:focus')
+  await page.keyboard.type('lin')
+  await expect.poll(async () => (await browserStatus()).title).toBe('lin')
+  await page.evaluate(() => electronBrowserAPI.release())
+  await expect.poll(browserStatus, slow).toMatchObject({ state: 'idle' })
+  await page.keyboard.press('Escape')
+})
+
 test('the page stays open for a run in the background, and closes when that run ends', async () => {
   let finish = () => {}
   chat.model.add(
@@ -160,6 +192,6 @@ test('a call is refused while the user holds the page, and the security log has 
   chat.process.kill()
   await chat.exited
   const log = readFileSync(join(desktop.userDataDir, 'security-audit.log'), 'utf8')
-  expect([log.match(/"browser_\w+"/g)?.length, log.match(/"textLength":4/g)?.length]).toEqual([15, 2])
+  expect([log.match(/"browser_\w+"/g)?.length, log.match(/"textLength":4/g)?.length]).toEqual([18, 2])
   expect(log).not.toContain(TYPED)
 })

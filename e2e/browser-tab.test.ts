@@ -86,7 +86,7 @@ test('the page opens in its tab, explains a failed load, and recovers after a cr
   const state = async () => (await page.evaluate(() => electronBrowserAPI.getStatus())).data!.state
   await page.click('::-p-text(接管控制)')
   await expect.poll(state).toBe('user_control')
-  await page.click('web-view', { offset: { x: 30, y: 18 } })
+  await page.waitForSelector('web-view:focus')
   await page.keyboard.type('a draft')
   for (const reload of [() => page.keyboard.press('F5'), () => page.click('[aria-label=刷新]')]) {
     await reload()

@@ -1,4 +1,5 @@
 import { useId } from 'react'
+import { flushSync } from 'react-dom'
 import { browserAPI } from '../bridge'
 import { Button } from '../kit/button'
 import {
@@ -11,6 +12,7 @@ import {
 } from '../kit/dialog'
 import { StrongText, text } from '../texts'
 import { useWorkspaceStore } from '../workspace-store'
+import { focusPage } from './webview-layer'
 
 const t = text('workspace')
 
@@ -25,7 +27,15 @@ const postpone = () => useWorkspaceStore.getState().setBrowserTakeoverDialogDism
 export async function takeOver() {
   try {
     await browserAPI.takeover()
-    useWorkspaceStore.setState({ activeTab: 'browser', isRightPanelOpen: true, viewingLocalFilePath: null })
+    // A page that is still out of sight cannot take the focus.
+    flushSync(() =>
+      useWorkspaceStore.setState({
+        activeTab: 'browser',
+        isRightPanelOpen: true,
+        viewingLocalFilePath: null,
+      }),
+    )
+    focusPage()
   } catch (error) {
     console.error('Takeover failed', error)
   }

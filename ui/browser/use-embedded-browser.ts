@@ -5,6 +5,7 @@ import { tracker } from '../usage/tracker'
 import { useWorkspaceStore } from '../workspace-store'
 import { useBrowserVisit } from './use-browser-visit'
 import { useOccupyingBrand } from './use-occupancy'
+import { focusPage } from './webview-layer'
 
 const t = text('workspace')
 
@@ -120,6 +121,7 @@ export function useEmbeddedBrowser(brandId: string) {
     takeOver: () =>
       act('takeover', async () => {
         await browserAPI.takeover()
+        focusPage()
         tracker.track('browser_takeover', { brand_id: brandId, url, ...(reason && { reason }) })
       }),
     release: () =>

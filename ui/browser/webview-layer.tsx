@@ -20,6 +20,9 @@ const FALLBACK_HEIGHT = 800
  */
 export const OUT_OF_SIGHT = 'invisible -translate-x-[200vw]'
 
+/** Lets the user type into the page at once after taking it over. Otherwise a password could end up in the chat. */
+export const focusPage = () => document.querySelector<WebViewElement>('web-view')?.focus()
+
 interface LoadError {
   url: string
   errorDescription: string

@@ -89,6 +89,8 @@ export function Dialog({
             }}
             onCloseAutoFocus={event => {
               event.preventDefault()
+              // Something outside the dialog may have taken the focus while it was closing.
+              if (document.activeElement !== document.body) return
               if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus()
             }}
             onEscapeKeyDown={event => {

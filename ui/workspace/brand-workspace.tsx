@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { lazy, Suspense, useCallback, useEffect, useMemo, useState } from 'react'
+import { lazy, Suspense, useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { Navigate, useNavigate, useParams } from 'react-router'
 import { uuidForm } from '../../common/uuid'
 import { AddBrandDialog } from '../brands/add-brand-dialog'
@@ -65,7 +65,8 @@ function BrandWorkspaceContent({ brandId }: { brandId: string }) {
   const closeDialog = () => openDialog(undefined)
   const shownDialog = dialog?.isSetAside ? undefined : dialog
   const isPageTakenOver = useWorkspaceStore(store => store.browserState === 'taken_over')
-  useEffect(() => {
+  // Runs before the page takes the focus, which an open dialog would take back.
+  useLayoutEffect(() => {
     // A dialog that is open would cover the page that the user takes over. It returns when the page is handed back.
     openDialog(dialog => dialog && { ...dialog, isSetAside: isPageTakenOver })
   }, [isPageTakenOver])
