@@ -234,7 +234,13 @@ test('only a user who controls the page is told that its pop-ups, downloads and 
   await screen.findByText(/打不开这个弹出窗口/)
   await screen.findByText(/不能下载文件/)
   await screen.findByText(/确定删除吗？.*“取消”/)
-  expect(within(screen.getByLabelText(/通知/)).getAllByRole('listitem')).toHaveLength(3)
+  const notices = () => within(screen.getByLabelText(/通知/)).getAllByRole('listitem')
+  expect(notices()).toHaveLength(3)
+
+  for (let count = 1; count <= 20; count++)
+    refuse('dialog-refused', { kind: 'alert', text: `第 ${count} 次` })
+  await screen.findByText(/第 20 次/)
+  expect(notices()).toHaveLength(3)
 })
 
 test('the page takes neither clicks nor keys until the user has taken it over', () => {

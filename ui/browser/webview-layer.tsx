@@ -13,6 +13,7 @@ const t = text('workspace')
 
 const FALLBACK_WIDTH = 1280
 const FALLBACK_HEIGHT = 800
+const MOST_NOTICES = 3
 
 /**
  * Moves the page off screen. It keeps its size and keeps running, but cannot show between the panes or take the
@@ -99,8 +100,11 @@ function PageView({ onLoadError }: { onLoadError(error: LoadError | null): void 
       if (isPageFailure(detail))
         onLoadError({ url: detail.url, errorDescription: detail.description || '未知错误' })
     }
+    let noticeCount = 0
     const explain = (refusal: string) => {
-      if (useWorkspaceStore.getState().browserState === 'taken_over') toast.warning(refusal)
+      if (useWorkspaceStore.getState().browserState !== 'taken_over') return
+      // A page can cause hundreds within seconds, and drawing them all would block the window.
+      toast.warning(refusal, { id: `page-notice-${noticeCount++ % MOST_NOTICES}` })
     }
     const explainPopUp = ({ detail }: CustomEvent<WebViewElementEvents['new-window']>) => {
       if (detail.kind === 'pop-up') explain(t('browser.popUpRefused'))
