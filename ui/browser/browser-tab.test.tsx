@@ -185,6 +185,11 @@ test('a corrected address is not replaced by the late failure of the wrong one',
   expect(screen.getAllByText('导航中')).toHaveLength(2)
   await act(async () => answers[1]())
   expect(screen.queryByText('导航中')).toBeNull()
+
+  enter('lyie.example')
+  fireEvent.change(field(), { target: { value: 'liye' } })
+  await act(async () => answers[2](new AppError('internal', 'not found')))
+  expect([field().value, screen.queryByRole('alert')]).toEqual(['liye', null])
 })
 
 test('a page that fails to load says so until another one opens, but a failed frame in it does not', async () => {
@@ -205,7 +210,7 @@ test('a page that fails to load says so until another one opens, but a failed fr
   ])
   fireEvent.click(screen.getByText('重试'))
   expect(fakeMain.calls('browser:navigate')).toEqual([{ url: failure.url }])
-  expect(screen.queryByText('页面加载失败')).toBeNull()
+  expect(readScreen()).toEqual(['导航中'])
   dispatch('did-fail-load', failure)
   dispatch('did-navigate', { url: 'https://other.example/' })
   expect(screen.queryByText('页面加载失败')).toBeNull()

@@ -3,6 +3,7 @@ import { browserAPI } from '../bridge'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { useWorkspaceStore } from '../workspace-store'
+import { openAddress } from './open-address'
 import { useBrowserVisit } from './use-browser-visit'
 import { useOccupyingBrand } from './use-occupancy'
 import { focusPage } from './webview-layer'
@@ -67,7 +68,7 @@ export function useEmbeddedBrowser(brandId: string) {
     tracker.track('browser_navigate', { brand_id: brandId, url, ...source })
     setPending('navigate')
     const entered = ++lastEntered.current
-    const failure = await browserAPI.navigate({ url }).then(
+    const failure = await openAddress(url).then(
       ({ error }) => error,
       error => error,
     )
@@ -82,6 +83,8 @@ export function useEmbeddedBrowser(brandId: string) {
     tracker.track('browser_navigate_error', { brand_id: brandId, url, ...failure })
     // When a page is open, the page area itself shows the failure. An invalid address never gets that far.
     if (useWorkspaceStore.getState().browserState !== 'idle' && code !== 'validation') return
+    // The user is already correcting the address.
+    if (isTyping.current) return
     setAddress(url)
     setError('网页无法打开，请检查网址和网络后重试')
   }
@@ -115,7 +118,7 @@ export function useEmbeddedBrowser(brandId: string) {
     reload: () =>
       url &&
       act('reload', async () => {
-        await browserAPI.navigate({ url })
+        await openAddress(url)
         tracker.track('browser_reload', { brand_id: brandId, url })
       }),
     takeOver: () =>

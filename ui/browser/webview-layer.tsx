@@ -4,9 +4,10 @@ import { toast } from 'sonner'
 import type { WebViewElement, WebViewElementEvents } from '../../common/web-view-element'
 import { browserAPI } from '../bridge'
 import { cn } from '../kit/cn'
-import { ErrorState } from '../kit/placeholders'
+import { ErrorState, Waiting } from '../kit/placeholders'
 import { text } from '../texts'
 import { useWorkspaceStore } from '../workspace-store'
+import { openAddress, useIsOpening } from './open-address'
 import { useBrowserViewportStore } from './viewport-store'
 
 const t = text('workspace')
@@ -44,15 +45,7 @@ export function WebviewLayer() {
   return (
     <div style={place} className={cn('fixed', isOnTop ? 'z-10' : OUT_OF_SIGHT)}>
       <PageView key={webviewKey} onLoadError={setLoadError} />
-      {loadError && (
-        <LoadFailure
-          {...loadError}
-          onRetry={() => {
-            void browserAPI.navigate({ url: loadError.url })
-            setLoadError(null)
-          }}
-        />
-      )}
+      {loadError && <LoadFailure {...loadError} />}
     </div>
   )
 }
@@ -156,18 +149,26 @@ const ABORTED = -3
 export const isPageFailure = ({ code, url, isMainFrame }: WebViewElementEvents['did-fail-load']) =>
   isMainFrame && code !== ABORTED && url !== '' && url !== 'about:blank'
 
-const LoadFailure = ({ url, errorDescription, onRetry }: LoadError & { onRetry(): void }) => (
-  <div className="absolute inset-0 grid place-items-center bg-card/99">
-    <ErrorState
-      icon={<TriangleAlert className="text-warning" />}
-      title="页面加载失败"
-      hint={
-        <>
-          请检查网址和网络连接（{errorDescription}）<span className="line-clamp-3">{url}</span>
-        </>
-      }
-      retryLabel="重试"
-      onRetry={onRetry}
-    />
-  </div>
-)
+/** Covers the engine's own error page, which stays until the next server answers. */
+function LoadFailure({ url, errorDescription }: LoadError) {
+  const isOpening = useIsOpening()
+  return (
+    <div className="absolute inset-0 grid place-items-center bg-card/99">
+      {isOpening ? (
+        <Waiting text={t('browser.status.navigating')} />
+      ) : (
+        <ErrorState
+          icon={<TriangleAlert className="text-warning" />}
+          title="页面加载失败"
+          hint={
+            <>
+              请检查网址和网络连接（{errorDescription}）<span className="line-clamp-3">{url}</span>
+            </>
+          }
+          retryLabel="重试"
+          onRetry={() => void openAddress(url)}
+        />
+      )}
+    </div>
+  )
+}
