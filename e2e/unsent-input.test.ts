@@ -12,7 +12,7 @@ const COMPOSER = '[data-tour=composer] [contenteditable=true]'
 const DESCRIPTION = '[role=dialog] textarea'
 const PROMPT = '[role=dialog] textarea[rows="6"]'
 
-test('what the user has typed is there after the application was killed, closed or reloaded', async () => {
+test('what the user has typed is there after the application was killed, closed or reloaded, or had hung', async () => {
   await storeConfiguredBrand(desktop.userDataDir, 6)
   const service = await startTestService({ pageOrigins: [PAGE_ORIGIN] })
   const { openAgain, ...application } = await openWorkspace(desktop, service)
@@ -62,4 +62,14 @@ test('what the user has typed is there after the application was killed, closed 
   await expect.poll(() => desktop.processes()).toEqual([])
   page = (await openAgain()).page
   await expect.poll(() => textOf(COMPOSER)).toBe('one two')
+
+  await typeInto(COMPOSER, ' three')
+  const isBack = page.waitForNavigation({ timeout: 60_000 })
+  await page.evaluate(() => {
+    setTimeout(() => {
+      for (;;);
+    })
+  })
+  await isBack
+  await expect.poll(() => textOf(COMPOSER)).toBe('one two three')
 })

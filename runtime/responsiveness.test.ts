@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Session } from './engine/protocol'
-import { endEndlessScripts, watchResponsiveness } from './responsiveness'
+import { endWhenHung, watchResponsiveness } from './responsiveness'
 
 afterEach(() => void vi.useRealTimers())
 
@@ -41,7 +41,7 @@ test('a script of our own page is ended only when it never ends', async () => {
   let reply = () => {}
   const send = () => new Promise<void>(resolve => (reply = resolve))
   const post = vi.fn()
-  const stop = endEndlessScripts({ send, post } as unknown as Session, () => false)
+  const stop = endWhenHung({ send, post } as unknown as Session, () => false)
   await vi.advanceTimersByTimeAsync(30_000)
   reply()
   await vi.advanceTimersByTimeAsync(32_000)

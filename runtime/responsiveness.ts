@@ -7,6 +7,8 @@ const patienceMs = 5000
 const partingMs = 1000
 /** Much longer than any work of our own pages. */
 const endlessMs = 25_000
+/** Longer than the pause after which our pages save a document. */
+const savingMs = 3000
 
 const ask = (session: Session) =>
   // An error reply also shows that the page is alive; it is just navigating.
@@ -53,14 +55,28 @@ export async function endHungScript(session: Session) {
 }
 
 /**
- * Ends the script of a page that has not replied for long. The engine asks the page before it closes its window, so an
- * endless script would disable even the close button.
+ * Ends the endless script, lets the page store what the user has typed, and ends its process, so that the window loads
+ * it again. A plain reload would wait for the page, which may hang again at once.
  */
-export function endEndlessScripts(session: Session, isLoading: () => boolean): Off {
+async function endPage(session: Session) {
+  session.post('Runtime.terminateExecution')
+  await delay(savingMs, undefined, { ref: false })
+  // Our pages store unsaved text when they hear these.
+  const expression = `for (const type of ['beforeunload', 'pagehide']) dispatchEvent(new Event(type))`
+  const hasHeard = session.send('Runtime.evaluate', { expression }).catch(() => {})
+  await Promise.race([hasHeard, delay(partingMs, undefined, { ref: false })])
+  session.post('Page.crash')
+}
+
+/**
+ * Ends a page that has not replied for long. The engine asks the page before it closes its window, so an endless script
+ * would disable even the close button.
+ */
+export function endWhenHung(session: Session, isLoading: () => boolean): Off {
   let timer: NodeJS.Timeout | undefined
   const stopWatching = watchResponsiveness(session, isLoading, isResponsive => {
     clearTimeout(timer)
-    if (!isResponsive) timer = setTimeout(() => session.post('Runtime.terminateExecution'), endlessMs).unref()
+    if (!isResponsive) timer = setTimeout(endPage, endlessMs, session).unref()
   })
   return () => {
     clearTimeout(timer)

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import { Emitter } from '../emitter'
 import type { Session } from '../engine/protocol'
 import { loadError, loadFailure } from '../load-failure'
-import { endEndlessScripts } from '../responsiveness'
+import { endWhenHung } from '../responsiveness'
 import { type AppWindow, type KeyPattern, PAGE_ORIGIN, type WindowEvents, type WindowOptions } from '../types'
 import type { FromPage, ToPage } from './messages'
 import { OwnPage, type PageContent } from './page'
@@ -193,7 +193,7 @@ export class EngineWindow implements AppWindow {
 
   #watch() {
     const session = this.#session
-    session.onDetached(endEndlessScripts(session, () => this.isLoading))
+    session.onDetached(endWhenHung(session, () => this.isLoading))
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.#targetId || frame.url.startsWith('data:')) return
       // A frame of another site can send the window there without the page script seeing it.
