@@ -167,12 +167,14 @@ test('a login form in a frame of another site is filled in and stays signed in a
   await page.evaluate(() => {
     HTMLSelectElement.prototype.showPicker = function () {
       if (this.style.left !== '100px' || this.style.top !== '40px') return
-      this.selectedIndex = 1
+      this.selectedIndex = 1 - this.selectedIndex
       this.dispatchEvent(new Event('change'))
     }
   })
   await page.mouse.click(150, 60)
   await form().toBe('+852,138,100,上海,')
+  await page.keyboard.press('Space')
+  await form().toBe('+86,138,100,上海,')
   await page.mouse.click(150, 220)
   await form().toMatch(/user=wang$/)
 

@@ -30,14 +30,16 @@ export function watchPickers(report: (picker: Picker | null) => void) {
       open(input, suggestionsOf(input))
   }
 
-  addEventListener('mousedown', event => {
+  const openList = (event: Event) => {
     const select = targetOf(event)
     if (!(select instanceof HTMLSelectElement) || select.multiple || select.size > 1) return
-    if (event.defaultPrevented || event.button !== 0) return
+    if (event.defaultPrevented) return
     event.preventDefault()
     select.focus()
     open(select, optionsOf(select))
-  })
+  }
+  addEventListener('mousedown', event => event.button === 0 && openList(event))
+  addEventListener('keydown', event => opensList(event) && openList(event))
   addEventListener('click', event => {
     const input = targetOf(event)
     if (event.defaultPrevented || !isEditable(input) || !isOnPickerButton(input, event)) return suggest(event)
@@ -50,6 +52,9 @@ export function watchPickers(report: (picker: Picker | null) => void) {
   for (const type of ['focusout', 'wheel']) addEventListener(type, close, { capture: true, passive: true })
   addEventListener('keydown', ({ key }) => ['Escape', 'Enter'].includes(key) && close(), true)
 }
+
+const opensList = ({ key, altKey }: KeyboardEvent) =>
+  altKey ? ['ArrowDown', 'ArrowUp'].includes(key) : [' ', 'F4'].includes(key)
 
 const targetOf = (event: Event) => event.composedPath()[0]
 
