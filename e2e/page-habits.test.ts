@@ -247,7 +247,10 @@ const style = `<!doctype html><style>
 const pages: Record<string, string> = {
   '/results': `<a id=link target=_blank href=/tab>结果一</a> <button id=script onclick="window.open('/script')">结果二</button>
     <a id=plain href=/plain>结果三</a> <button id=login onclick="window.open('/login', 'login', 'width=400,height=300')">登录</button>
-    <a id=report href=/report download>报告</a> <button id=remove onclick="confirm('删除吗？')">删除</button>`,
+    <a id=report href=/report download>报告</a> <button id=remove onclick="confirm('删除吗？')">删除</button>
+    <a id=enter href=/refused>进入</a> <a id=renew href=/expired target=hidden>续期</a><iframe name=hidden hidden></iframe>`,
+  '/refused': `<script>alert('密码错误'); history.back()</script>`,
+  '/expired': `<script>alert('登录已过期'); parent.location.reload()</script>`,
   '/draft': `<input id=draft oninput="onbeforeunload = event => event.preventDefault()"> <a id=away href=/away>离开</a>`,
   '/film': `<div id=film onclick="film.requestFullscreen()">全屏</div>
     <script>onkeydown = () => { result = 'key' }</script>`,
@@ -385,8 +388,11 @@ test('the window learns of refused downloads and dialogs, and of refused pop-ups
     report: ['download-refused', { url: `${origin()}/report` }],
     login: ['new-window', { kind: 'pop-up', url: `${origin()}/login` }],
     remove: ['dialog-refused', { kind: 'confirm', text: '删除吗？' }],
+    enter: ['dialog-refused', { kind: 'alert', text: '密码错误' }],
+    renew: ['dialog-refused', { kind: 'alert', text: '登录已过期' }],
   } as const
   for (const [id, [event, detail]] of Object.entries(refusals)) {
+    await expect.poll(() => look('document.readyState + location.pathname')).toBe('complete/results')
     const refused = application.page.$eval(
       'web-view',
       (view, event) =>

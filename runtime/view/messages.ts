@@ -139,6 +139,8 @@ export interface Field {
   isOnScrollingPage: boolean
 }
 
+export const longestDialogText = 300
+
 /** A dialog of the page that was answered with "cancel" instead of being shown. */
 export interface RefusedDialog {
   kind: 'alert' | 'confirm' | 'prompt'

@@ -1,10 +1,8 @@
 // Runs in an isolated world in every document of an external page. It shares the DOM, but the page cannot see it.
 import { watchPickers } from './companion-pickers'
-import type { Box, PageReport } from './messages'
+import { type Box, longestDialogText, type PageReport } from './messages'
 
 export { pick } from './companion-pickers'
-
-const LONGEST_DIALOG_TEXT = 300
 
 let report: PageReport = {}
 let deliver: (() => void) | undefined
@@ -149,7 +147,7 @@ function watchHead() {
 document.adoptedStyleSheets.push(drawing)
 globalThis.navigation?.addEventListener('navigate', refuseForeignScheme)
 addEventListener('velmora-dialog-refused', ({ detail: { kind, text } }: CustomEventInit) =>
-  send('refusedDialog', { kind, text: text.slice(0, LONGEST_DIALOG_TEXT) }),
+  send('refusedDialog', { kind, text: text.slice(0, longestDialogText) }),
 )
 const early = { capture: true, passive: true }
 addEventListener('mousemove', event => sendIfChanged('cursor', cursorAt(event)), early)

@@ -4,13 +4,41 @@
 // engine loses track of the second, which then stays open and blocks its frame.
 const dismissed = { alert: undefined, confirm: false, prompt: null }
 const dispatch = window.dispatchEvent.bind(window)
+const afterScript = window.queueMicrotask.bind(window)
+
+// The first dialog of a document does open, because the engine reports it even if the page leaves at once. The runtime
+// dismisses it.
+let mayOpen = sharesProcessWithTop()
+let refused: { kind: string; text: string } | undefined
+
 for (const [kind, result] of Object.entries(dismissed)) {
-  const apply = (_original: unknown, _window: unknown, [text = '']: unknown[]) => {
-    // The page's companion script reports it to the user.
-    dispatch(new CustomEvent('velmora-dialog-refused', { detail: { kind, text: String(text) } }))
+  const apply = (open: (...texts: unknown[]) => unknown, _window: unknown, texts: unknown[]) => {
+    if (mayOpen) {
+      mayOpen = false
+      return open(...texts)
+    }
+    // An endless script must not call the companion's listener, because the engine could often not end it then.
+    if (!refused) afterScript(report)
+    const [text = ''] = texts
+    refused = { kind, text: String(text) }
     return result
   }
   Reflect.set(window, kind, new Proxy(Reflect.get(window, kind), { apply }))
+}
+
+/** The page's companion script tells the user. */
+function report() {
+  dispatch(new CustomEvent('velmora-dialog-refused', { detail: refused }))
+  refused = undefined
+}
+
+/** Within one process, no two dialogs can be open at the same time. */
+function sharesProcessWithTop() {
+  try {
+    return !!top?.document
+  } catch {
+    return false
+  }
 }
 
 // Passkey requests fail as if the user had cancelled, so that the site offers its other ways to sign in.

@@ -239,11 +239,11 @@ test('the page comes back when its frame of another site sends it to a native ap
   expect([view.url, view.title]).toEqual([`${base}/framed`, '页面 /framed'])
 })
 
-test('a page whose script never ends can be left', async () => {
+test.each(['', 'alert()'])('a page whose script never ends can be left: %s', async work => {
   const view = await openView()
   await view.load(`${base}/end`)
   for (const leave of [() => view.load(`${base}/links`), () => view.reload(), () => view.goBack()]) {
-    await evaluate(view, 'void setTimeout(() => { for (;;); })')
+    await evaluate(view, `void setTimeout(() => { for (;;) { ${work} } })`)
     const loaded = next(view, 'didFinishLoad')
     await leave()
     await loaded

@@ -4,7 +4,15 @@ import type { Session } from '../engine/protocol'
 import { certificateFailureIn } from '../load-failure'
 import { watchResponsiveness } from '../responsiveness'
 import type { Off, WebViewEvents } from '../types'
-import type { Box, ClipboardContent, FromElement, PageReport, ToElement, ViewSize } from './messages'
+import {
+  type Box,
+  type ClipboardContent,
+  type FromElement,
+  longestDialogText,
+  type PageReport,
+  type ToElement,
+  type ViewSize,
+} from './messages'
 import type { EnginePage } from './page-engine'
 import { prepareEveryProcess } from './page-frames'
 import { PageInput } from './page-input'
@@ -68,7 +76,11 @@ export class WebViewPage {
       () => this.#loads.isAwaitingServer || this.#isAsking,
       isResponsive => this.#events.emit(isResponsive ? 'responsive' : 'unresponsive'),
     )
-    session.on('Page.javascriptDialogOpening', ({ type }) => void this.#answerDialog(type).catch(() => {}))
+    session.on('Page.javascriptDialogOpening', ({ type, message }) => {
+      if (type !== 'beforeunload')
+        this.#reported({ refusedDialog: { kind: type, text: message.slice(0, longestDialogText) } })
+      this.#answerDialog(type).catch(() => {})
+    })
     session.on('Log.entryAdded', ({ entry }) => {
       const error = certificateFailureIn(entry.text)
       if (error) dependencies.onCertificateError({ url: entry.url ?? '', error })
@@ -249,7 +261,7 @@ export class WebViewPage {
     return { x: x + cssVisualViewport.pageX, y: y + cssVisualViewport.pageY }
   }
 
-  /** Any dialog but "Leave this page?" got past `refuseDialogs` and is dismissed. */
+  /** Any dialog but "Leave this page?" is dismissed. */
   async #answerDialog(type: string) {
     this.#isAsking = true
     const accept = type === 'beforeunload' && (await this.#dependencies.confirmLeave())
