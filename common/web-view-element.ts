@@ -48,7 +48,7 @@ export interface WebViewElementEvents {
   'new-window': { kind: 'tab' | 'pop-up' | 'unasked'; url: string }
   /** The user tried to download a file. No file is written. */
   'download-refused': { url: string }
-  /** The page that the user works in showed a dialog, which was answered with "cancel". */
+  /** The page wanted to show a dialog, which was answered with "cancel". */
   'dialog-refused': { kind: 'alert' | 'confirm' | 'prompt'; text: string }
   /** The page's process has exited. */
   crashed: { reason: string; exitCode: number }

@@ -272,7 +272,9 @@ const site = createServer(({ url = '' }, response) => {
   response.setHeader('content-type', 'text/html; charset=utf-8')
   const page =
     pages[url.split('?')[0]] ?? { ...habits, ...gestures }[decodeURIComponent(url.slice(1))]?.page ?? ''
-  response.end(style + page.replace('PORT', String((site.address() as AddressInfo).port)))
+  const text = style + page.replace('PORT', String((site.address() as AddressInfo).port))
+  // The click counts as recent for 3 seconds.
+  setTimeout(() => response.end(text), url === '/refused' ? 3200 : 0)
 })
 const origin = () => `http://localhost:${(site.address() as AddressInfo).port}`
 

@@ -287,7 +287,10 @@ export interface WebViewEvents {
   newWindow: { kind: NewWindowKind; url: string }
   /** The user tried to download a file. This is always denied. */
   downloadRefused: { url: string }
-  /** The page that the user works in called `alert`, `confirm` or `prompt`. It is always answered with "cancel". */
+  /**
+   * The page called `alert`, `confirm` or `prompt`, which is always answered with "cancel". After the first time, only
+   * calls that follow the user's input are reported.
+   */
   dialogRefused: { kind: 'alert' | 'confirm' | 'prompt'; text: string }
   crashed: { reason: string; exitCode: number }
   unresponsive: undefined

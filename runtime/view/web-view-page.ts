@@ -78,7 +78,7 @@ export class WebViewPage {
     )
     session.on('Page.javascriptDialogOpening', ({ type, message }) => {
       if (type !== 'beforeunload')
-        this.#reported({ refusedDialog: { kind: type, text: message.slice(0, longestDialogText) } })
+        this.#events.emit('dialogRefused', { kind: type, text: message.slice(0, longestDialogText) })
       this.#answerDialog(type).catch(() => {})
     })
     session.on('Log.entryAdded', ({ entry }) => {
