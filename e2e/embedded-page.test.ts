@@ -16,6 +16,8 @@ const chatThatShows = (answer: string) => `<title>对话</title><p id=answer></p
       for await (const piece of body.pipeThrough(new TextDecoderStream())) answer.append(piece)
     }
   </script>`
+/** Like real answers, much longer than the fields and buttons around it. */
+const ANSWER = '看型号和滤芯的价格。'.repeat(5)
 const pages: Record<string, string> = {
   '/ask': `<title>提问</title>
     <input id=plain value="旧的问题"> <input id=controlled value=old>
@@ -27,7 +29,7 @@ const pages: Record<string, string> = {
       controlled.oninput = () => { controlled.value = controlled.value.toUpperCase() }
       addEventListener('keydown', ({ key, keyCode, target }) => {
         const question = target.value ?? target.textContent
-        const table = '<table><tr><th>问题</th><th>回答</th></tr><tr><td>' + question + '</td><td>答</td></tr></table>'
+        const table = '<table><tr><th>问题</th><th>回答</th></tr><tr><td>' + question + '</td><td>${ANSWER}</td></tr></table>'
         if (key === 'Enter' && keyCode === 13) setTimeout(() => { document.querySelector('article').innerHTML = table }, 200)
       })
     </script>`,
@@ -152,7 +154,7 @@ test.each([
   await browser.agentPressKey('Enter', ref)
   expect(await browser.agentWait('selector', 'article td')).toEqual({ success: true })
   const { markdown } = await browser.agentExtract()
-  expect(markdown.replaceAll(/ +/g, ' ')).toBe(`| 问题 | 回答 |\n| --- | --- |\n| ${question} | 答 |`)
+  expect(markdown.replaceAll(/ +/g, ' ')).toBe(`| 问题 | 回答 |\n| --- | --- |\n| ${question} | ${ANSWER} |`)
 })
 
 test('a click reaches the page; a request for a new window is reported but not granted', async () => {
