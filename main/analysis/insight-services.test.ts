@@ -477,6 +477,8 @@ describe('sources', () => {
         { keyword: unnamed, weight: 48.3 },
       ],
     })
+    const { items } = service.getWebsiteRank({ ...march, pageNo: 1, pageSize: 10 })
+    expect(items.map(item => item.channel_name)).toEqual([unnamed, 'a.com（a.com）', 'a.com（m.a.com）'])
     expect(
       service.getWebsiteDetail({ ...march, channelId: id, pageNo: 1, pageSize: 1 }).page_info.total,
     ).toBe(2)

@@ -1,4 +1,5 @@
 import { addBeijingDays, beijingDayStartIso, timestampToBeijingDate } from '../../common/business-day'
+import { groupBy } from '../../common/group-by'
 import type {
   CitedArticle,
   InsightWindow,
@@ -76,7 +77,7 @@ export class PreferenceInsightService {
       pageSize,
       questionType,
     )
-    const nameOf = this.#findChannelNames(items.map(item => item.content_channel_id))
+    const nameOf = this.#findDistinctNames(this.#countByChannel(query).map(row => row.content_channel_id))
     return {
       items: items.map(({ content_channel_id, ref_website_count, citation_count }) => ({
         channel_name: nameOf(content_channel_id),
@@ -140,6 +141,16 @@ export class PreferenceInsightService {
   #findChannelNames(ids: readonly string[]) {
     const channels = this.repositories.contentChannelRepo.getByIDs(ids)
     const names = new Map(channels.map(({ id, name }) => [id, name]))
+    return (id: string) => names.get(id) || id
+  }
+
+  /** Channels with the same name are parts of one site. These names tell them apart by their host names. */
+  #findDistinctNames(ids: readonly string[]) {
+    const channels = this.repositories.contentChannelRepo.getByIDs(ids)
+    const names = new Map<string, string>()
+    for (const [name, parts] of groupBy(channels, channel => channel.name))
+      for (const { id, domain } of parts)
+        names.set(id, name && parts.length > 1 ? `${name}（${domain}）` : name)
     return (id: string) => names.get(id) || id
   }
 

@@ -3,42 +3,40 @@ import type { AnalysisChannel } from '../../common/schemas/deep-analysis'
 import { publications } from '../practice/library'
 
 /**
- * The host names that AI platforms cite most. Other parts of these sites get the site's name with their own host name,
- * and other sites are named after their page titles.
+ * The sites that AI platforms cite most, each before the one that it belongs to. Other sites are named after their page
+ * titles.
  */
 const siteNames: Record<string, string> = {
-  'zhuanlan.zhihu.com': '知乎专栏',
-  'www.zhihu.com': '知乎',
-  'www.xiaohongshu.com': '小红书',
+  'zhihu.com': '知乎',
+  'xiaohongshu.com': '小红书',
   'baijiahao.baidu.com': '百家号',
   'baike.baidu.com': '百度百科',
   'zhidao.baidu.com': '百度知道',
   'tieba.baidu.com': '百度贴吧',
-  'www.baidu.com': '百度',
-  'www.douyin.com': '抖音',
-  'www.bilibili.com': '哔哩哔哩',
+  'baidu.com': '百度',
+  'douyin.com': '抖音',
+  'bilibili.com': '哔哩哔哩',
   'weibo.com': '微博',
   'mp.weixin.qq.com': '微信公众号',
   'news.qq.com': '腾讯新闻',
-  'www.qq.com': '腾讯网',
-  'www.sohu.com': '搜狐',
-  'www.163.com': '网易',
-  'www.sina.com.cn': '新浪',
-  'www.toutiao.com': '今日头条',
-  'www.smzdm.com': '什么值得买',
-  'www.jd.com': '京东',
-  'www.taobao.com': '淘宝',
-  'www.tmall.com': '天猫',
-  'www.pconline.com.cn': '太平洋科技',
-  'www.zol.com.cn': '中关村在线',
-  'www.ithome.com': 'IT之家',
+  'qq.com': '腾讯网',
+  'sohu.com': '搜狐',
+  '163.com': '网易',
+  'sina.com.cn': '新浪',
+  'toutiao.com': '今日头条',
+  'smzdm.com': '什么值得买',
+  'jd.com': '京东',
+  'taobao.com': '淘宝',
+  'tmall.com': '天猫',
+  'pconline.com.cn': '太平洋科技',
+  'zol.com.cn': '中关村在线',
+  'ithome.com': 'IT之家',
   '36kr.com': '36氪',
-  'blog.csdn.net': 'CSDN 博客',
-  'www.csdn.net': 'CSDN',
-  'www.people.com.cn': '人民网',
-  'www.xinhuanet.com': '新华网',
-  'www.ifeng.com': '凤凰网',
-  'www.thepaper.cn': '澎湃新闻',
+  'csdn.net': 'CSDN',
+  'people.com.cn': '人民网',
+  'xinhuanet.com': '新华网',
+  'ifeng.com': '凤凰网',
+  'thepaper.cn': '澎湃新闻',
   // The media catalogue recognises the practice publications by these names.
   ...Object.fromEntries(Object.entries(publications).map(([host, name]) => [`${host}.localhost`, name])),
   ...Object.fromEntries(practiceContentPlatforms.map(({ host, name }) => [host, name])),
@@ -65,8 +63,5 @@ export function findChannels(sources: string[], titles: Record<string, string>):
   return [...channels.values()]
 }
 
-/** Each host name is counted separately, so no two of them may have the same name. */
-function knownName(hostname: string) {
-  const site = Object.keys(siteNames).find(host => `.${hostname}`.endsWith(`.${host.replace(/^www\./, '')}`))
-  return siteNames[hostname] ?? (site && `${siteNames[site]}（${hostname}）`)
-}
+const knownName = (hostname: string) =>
+  Object.entries(siteNames).find(([domain]) => hostname === domain || hostname.endsWith(`.${domain}`))?.[1]

@@ -155,9 +155,8 @@ test('each cited site is listed once, by its usual name or else by the name in i
     'https://two.example/g': '净水器选购 | 2026 年版',
     'https://three.example/h': '净水器选购_10大品牌',
     'https://39.net/i': '喝水的学问_39健康网',
-    'https://zhuanlan.zhihu.com/j': '',
-    'https://www.zhihu.com/k': '',
-    'https://zhihu.com/l': '',
+    'https://baijiahao.baidu.com/j': '',
+    'https://www.baidu.com/k': '',
   }
   const [first, second, ...others] = Object.keys(titles)
   const { channels } = analyseText({
@@ -171,7 +170,7 @@ test('each cited site is listed once, by its usual name or else by the name in i
     geo_context: { main_products: [], source_titles: titles },
   })
   expect(channels).toEqual([
-    { domain: 'news.163.com', name: '网易（news.163.com）', url: 'https://news.163.com' },
+    { domain: 'news.163.com', name: '网易', url: 'https://news.163.com' },
     { domain: 'my163.com', name: '净水之家', url: 'https://my163.com' },
     { domain: 'home.example', name: '都市家居周刊', url: 'https://home.example' },
     ...['other', 'one', 'two', 'three'].map(name => ({
@@ -180,8 +179,7 @@ test('each cited site is listed once, by its usual name or else by the name in i
       url: `https://${name}.example`,
     })),
     { domain: '39.net', name: '39健康网', url: 'https://39.net' },
-    { domain: 'zhuanlan.zhihu.com', name: '知乎专栏', url: 'https://zhuanlan.zhihu.com' },
-    { domain: 'www.zhihu.com', name: '知乎', url: 'https://www.zhihu.com' },
-    { domain: 'zhihu.com', name: '知乎（zhihu.com）', url: 'https://zhihu.com' },
+    { domain: 'baijiahao.baidu.com', name: '百家号', url: 'https://baijiahao.baidu.com' },
+    { domain: 'www.baidu.com', name: '百度', url: 'https://www.baidu.com' },
   ])
 })
