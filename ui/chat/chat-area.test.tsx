@@ -359,6 +359,7 @@ test('a scheduled run that did not complete says why, until the user goes on', a
   const runError = 'AGENT_RUNTIME::AppError::run_timeout::执行超时（30分钟）'
   const { update } = show({ isScheduled: true, runError })
   await screen.findByText(/^它用完了设定的时间/)
+  expect(screen.queryByRole('button', { name: '重试' })).toBeNull()
   update({ messages: [question, answer('写到一半')], error: new Error('timeout') })
   press('取消')
   expect(screen.getByRole('status').textContent).toMatch(/没有完成：它用完了设定的时间/)

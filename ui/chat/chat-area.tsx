@@ -138,9 +138,10 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
     [activeChatId, canDelete, scrollToBottom],
   )
 
-  // A question with a time is the user's, who has gone on or repeated the run. The run's own question has none.
+  // A question with a time is the user's, who has gone on or repeated the run. The run's own question has none, and a run
+  // that never began has no question, so there is nothing to repeat.
   const lastQuestion = messages.findLast(({ type }) => type === 'human')
-  const runError = lastQuestion?.additional_kwargs?.timestamp ? undefined : props.runError
+  const runError = lastQuestion && !lastQuestion.additional_kwargs?.timestamp ? props.runError : undefined
   const lastBreak = findBreak(messages)
   const wasStopped = lastBreak === 'stopped' && !error && !runError
 
