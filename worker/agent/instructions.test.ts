@@ -10,7 +10,7 @@ interface Message {
   content: string | { text: string }[]
 }
 
-// Shows in review what a change does to the agent's instructions. "npx vitest run worker/agent/instructions -u" updates the file.
+// Shows in review what a change does to the agent's instructions. "npm test -- worker/agent/instructions -u" updates the file.
 test('an ordinary question, a sub-agent and a scheduled run get the instructions in instructions.txt', async () => {
   vi.useFakeTimers({ now: new Date(2026, 0, 5, 8), toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
