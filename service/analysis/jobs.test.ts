@@ -137,12 +137,13 @@ test("the model's findings are read tolerantly, and a job without any is started
   })
 })
 
-test('the rank is the place among all brands that the answer names, not only the candidates', async () => {
+test.each([
   // The second candidate is listed once for each of its two products.
-  const products = '[{"id": 3}, {"id": 1, "rank": 5}, {"id": 2, "rank": 3}, {"id": 2, "rank": 2}]'
-  const model = await startTestModel([`{"summary": "摘要", "products": ${products}}`], {
-    provider: 'deepseek',
-  })
+  ['["禾烛", "砚光"]', '[{"id": 3}, {"id": 1, "rank": 5}, {"id": 2, "rank": 3}, {"id": 2, "rank": 2}]'],
+  ['["甲", "砚光", "甲", "乙", "禾烛"]', '[{"id": 1, "rank": 1}, {"id": 2, "rank": 4}, {"id": 3}]'],
+])('the rank is the place among all brands that the answer names: %s', async (brands, products) => {
+  const findings = `{"summary": "摘要", "brands": ${brands}, "products": ${products}}`
+  const model = await startTestModel([findings], { provider: 'deepseek' })
   const service = await startTestService({ settings: model.settings })
   const { access_token: token } = await service.signUp('lin')
   const { data } = await submit(service, token, request('k1'))

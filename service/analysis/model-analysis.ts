@@ -10,7 +10,7 @@ import type { JobRequest } from './requests'
 
 const LIMIT_MS = 120_000
 
-/** Nothing reads "brands". The model writes them down in order so that it can count the ranks. */
+/** The model writes "brands" down in order so that it can count the ranks. */
 const instructions = `你分析 AI 助手的一段回答，找出其中提到的候选品牌。只输出一个 JSON 对象，不要解释，字段如下：
 {"summary": "不超过 150 字的摘要",
  "brands": ["回答提到的候选和其他同类品牌，按出现的先后，一个品牌只列一次"],
@@ -64,10 +64,18 @@ export async function analyseWithModel(
   const find = (id?: string, name?: string) =>
     candidates[Number(id) - 1] ?? findByName(id) ?? findByName(name)
   const findings = readFindings(completion.choices[0].message.content ?? '')
+  // The model may list a brand twice, or under two names.
+  const brands: unknown[] = [...new Set(findings.brands.map(brand => findByName(brand) ?? brand))]
+  const listed = findings.products.map(product => ({
+    ...product,
+    rank: brands.indexOf(find(product.id, product.name)) + 1 || product.rank,
+  }))
+  // The model may number only the candidates, so "brands" tells their places, unless it lacks brands that the ranks count.
+  const products = highestRank(findings.products) > highestRank(listed) ? findings.products : listed
   const places = new Map<(typeof candidates)[number], number>()
   let place = 0
   let lastRank = 0
-  for (const { id, name, rank } of findings.products.sort((a, b) => a.rank - b.rank)) {
+  for (const { id, name, rank } of products.sort((a, b) => a.rank - b.rank)) {
     const candidate = find(id, name)
     if (!candidate) continue
     // Skipped ranks belong to other brands. Products without a rank come last.
@@ -90,3 +98,6 @@ export async function analyseWithModel(
 }
 
 const norm = (text: string) => text.trim().toLowerCase()
+
+const highestRank = (products: { rank: number }[]) =>
+  Math.max(0, ...products.map(({ rank }) => rank).filter(Number.isFinite))

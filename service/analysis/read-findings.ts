@@ -24,6 +24,7 @@ const wordSchema = z.object({ sentiment: toneSchema, keyword: z.string().min(1) 
 
 const findingsSchema = z.object({
   summary: z.string(),
+  brands: listOf(z.string()).catch([]),
   // A product without a rank comes last. With the rank null or 0, the model says that the answer lacks the product.
   products: listOf(
     z.object({
