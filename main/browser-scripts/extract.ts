@@ -16,10 +16,9 @@ const inlinePicture = 'img[src^="data:" i]'
 const pageHeader = 'header:not(article *, main *)'
 /** A part with a smaller share of the text without extras, such as a teaser or a description, is not the content. */
 const leastShare = 4 / 5
-/** Comments and lists of other pages, which can be longer than an article. */
-const extraParts = `:is(aside, ${['comment', 'related', 'recommend']
-  .map(name => `[id*=${name} i], [class*=${name} i]`)
-  .join()}):not(a, a *)`
+const named = (name: string) => `[id*=${name} i], [class*=${name} i]`
+/** Comments and lists of links to other pages, which can be longer than an article. */
+const extraParts = `:is(aside, ${named('comment')}, :is(${named('related')}, ${named('recommend')}):has(a)):not(a, a *)`
 /** A part with a smaller share of all text, extras included, may be the first post of a thread. */
 const leastShareWithExtras = 1 / 4
 /** A part without the title may be the description of a product, with its data beside it. */

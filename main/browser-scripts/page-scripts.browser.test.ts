@@ -214,8 +214,13 @@ test.each([
   [
     'an article without the longer comments and the list below it',
     `<article><h1>标题</h1><p>${'正文'.repeat(30)}</p></article><div id=comments>${post('评论', 15).repeat(3)}</div>
-      <div class=recommend-list>${'推荐'.repeat(20)}</div>`,
+      <div class=recommend-list>${'推荐'.repeat(20)}<a href=/>下一篇</a></div>`,
     `标题${'正文'.repeat(30)}`,
+  ],
+  [
+    'the recommended products of an article',
+    `<article><h1>标题</h1><p>${'正文'.repeat(30)}</p></article><div class=recommend-list>${'产品'.repeat(40)}</div>`,
+    `标题${'正文'.repeat(30)}${'产品'.repeat(40)}`,
   ],
   [
     'the prices below an opening',
