@@ -1,4 +1,12 @@
-import { baseKeymap, chainCommands, exitCode, newlineInCode, setBlockType } from '@tiptap/pm/commands'
+import {
+  autoJoin,
+  baseKeymap,
+  chainCommands,
+  exitCode,
+  joinTextblockBackward,
+  newlineInCode,
+  setBlockType,
+} from '@tiptap/pm/commands'
 import { GapCursor } from '@tiptap/pm/gapcursor'
 import {
   InputRule,
@@ -20,7 +28,7 @@ import {
   type Transaction,
 } from '@tiptap/pm/state'
 import { deleteCellSelection, goToNextCell, isInTable } from '@tiptap/pm/tables'
-import { isCell, isSourceText, schema } from './schema'
+import { isCell, isList, isSourceText, schema } from './schema'
 import { leaveCells, moveToRow, nextCell, selectNextCell } from './table-keys'
 import { toolbarShortcuts } from './toolbar-items'
 import { completeAddress } from './typed-address'
@@ -100,6 +108,13 @@ const removeBlockFormat: Command = (state, dispatch) => {
   if (parent.type === nodes.heading || isEmptyCode) return setBlockType(nodes.paragraph)(state, dispatch)
   const isInItem = $caret.depth > 1 && $caret.node(-1).type === nodes.listItem && !$caret.index(-1)
   return isInItem && liftListItem(nodes.listItem)(state, dispatch)
+}
+
+/** Below a list, Backspace joins the text to the last item. ProseMirror alone would make it an item again. */
+const joinToLastItem: Command = (state, dispatch) => {
+  const $caret = caretOf(state.selection)
+  const above = $caret && state.doc.resolve($caret.before()).nodeBefore
+  return !!above && isList(above) && autoJoin(joinTextblockBackward, isList)(state, dispatch)
 }
 
 const isApart = ({ parent }: ResolvedPos) => isSourceText(parent) || isCell(parent)
@@ -257,6 +272,7 @@ const editingKeys: Record<string, Command> = {
     removeBlockFormat,
     stayApart(-1),
     selectFormula(-1),
+    joinToLastItem,
   ),
   Delete: chainCommands(deleteCellSelection, deleteSelectedBlock, stayApart(1), selectFormula(1)),
   Tab: stayInText(chainCommands(nextCell, sinkListItem(nodes.listItem), indentCode)),

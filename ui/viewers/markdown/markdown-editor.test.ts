@@ -423,6 +423,8 @@ test.each([
   ['```\n甲\n乙‸\n```', 'Ctrl+u', '甲\n\n乙‸'],
   ['# ‸甲', 'Backspace', '‸甲'],
   ['- 甲\n- ‸乙', 'Backspace', '- 甲\n\n‸乙'],
+  ['1. 甲\n\n‸乙\n\n1. 丙', 'Backspace', '1. 甲‸乙\n2. 丙'],
+  ['甲\n\n> ‸乙', 'Backspace', '甲\n\n‸乙'],
   ['甲\n\n‸乙', 'Backspace', '甲‸乙'],
   ['```\na\n```\n\n‸乙', 'Backspace', '```\na\n```\n\n‸乙'],
   ['甲‸\n\n```\na\n```', 'Delete', '甲‸\n\n```\na\n```'],
