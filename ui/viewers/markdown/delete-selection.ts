@@ -1,5 +1,5 @@
 import { GapCursor } from '@tiptap/pm/gapcursor'
-import { NodeSelection, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { AllSelection, NodeSelection, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, deleteCellSelection } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { isSourceText, schema } from './schema'
@@ -48,7 +48,7 @@ function deleteBeforeComposition(view: EditorView) {
   if (selection instanceof NodeSelection && selection.node.isBlock) {
     tr.replaceWith(from, to, schema.nodes.paragraph.create())
     tr.setSelection(TextSelection.create(tr.doc, from + 1))
-  } else if (selection instanceof TextSelection && !selection.$from.sameParent(selection.$to))
+  } else if (selection instanceof AllSelection || !selection.$from.sameParent(selection.$to))
     deleteSelection(tr)
   else return
   const { compositionID } = (view as unknown as { input: { compositionID: number } }).input

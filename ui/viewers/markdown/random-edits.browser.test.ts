@@ -305,7 +305,7 @@ test('Ctrl+Backspace deletes a word whose format was typed as Markdown', async (
   expect(await read()).toBe('one\n')
 })
 
-test('an input method replaces a selected rule, like the keyboard', async () => {
+test('an input method replaces a selected rule or the whole document, like the keyboard', async () => {
   const text = '| 甲 |\n| - |\n\n---\n'
   await open(text)
   await page.locator('.ProseMirror hr').click()
@@ -313,6 +313,9 @@ test('an input method replaces a selected rule, like the keyboard', async () => 
   await expect.poll(read).toBe('| 甲 |\n| - |\n\n你好\n')
   await press('Control', 'z')
   expect(await read()).toBe(text)
+  await press('Control', 'a')
+  await compose()
+  await expect.poll(read).toBe('你好\n')
 })
 
 test('Tab stays in the text, and leads out of it after Escape', async () => {
