@@ -406,6 +406,9 @@ test('the window learns of refused downloads and dialogs, and of refused pop-ups
     await person.click(id)
     expect(await refused).toEqual(detail)
   }
+  await expect
+    .poll(() => look("document.readyState + performance.getEntriesByType('navigation')[0].type"))
+    .toBe('completereload')
   await person.click('plain')
   await expect.poll(() => look('location.pathname')).toBe('/plain')
 })
