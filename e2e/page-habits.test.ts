@@ -248,6 +248,8 @@ const pages: Record<string, string> = {
   '/results': `<a id=link target=_blank href=/tab>结果一</a> <button id=script onclick="window.open('/script')">结果二</button>
     <a id=plain href=/plain>结果三</a> <button id=login onclick="window.open('/login', 'login', 'width=400,height=300')">登录</button>
     <a id=report href=/report download>报告</a> <button id=remove onclick="confirm('删除吗？')">删除</button>
+    <button id=publish onclick="confirm('发布吗？') || alert('已取消')">发布</button>
+    <button id=pay onclick="document.title = '付款'; Promise.resolve().then(() => confirm('付款吗？')).then(() => alert('已取消'))">付款</button>
     <a id=enter href=/refused>进入</a> <a id=renew href=/expired target=hidden>续期</a><iframe name=hidden hidden></iframe>`,
   '/refused': `<script>alert('密码错误'); history.back()</script>`,
   '/expired': `<script>alert('登录已过期'); parent.location.reload()</script>`,
@@ -390,6 +392,9 @@ test('the window learns of refused downloads and dialogs, and of refused pop-ups
     report: ['download-refused', { url: `${origin()}/report` }],
     login: ['new-window', { kind: 'pop-up', url: `${origin()}/login` }],
     remove: ['dialog-refused', { kind: 'confirm', text: '删除吗？' }],
+    publish: ['dialog-refused', { kind: 'confirm', text: '发布吗？' }],
+    // The page asks while the report of its new title is under way.
+    pay: ['dialog-refused', { kind: 'confirm', text: '付款吗？' }],
     enter: ['dialog-refused', { kind: 'alert', text: '密码错误' }],
     renew: ['dialog-refused', { kind: 'alert', text: '登录已过期' }],
   } as const

@@ -147,6 +147,15 @@ export interface RefusedDialog {
   text: string
 }
 
+/**
+ * Returns the dialog that the user is told of. That is the later one, but a message does not replace a question, which
+ * was answered for the user.
+ */
+export const dialogToTell = <Dialog extends { kind: string; text: string }>(
+  last: Dialog | undefined,
+  next: Dialog,
+) => (last?.text && last.kind !== 'alert' && next.kind === 'alert' ? last : next)
+
 /** The changes that the companion script reports about its document. */
 export interface PageReport {
   title?: string

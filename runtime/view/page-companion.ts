@@ -1,6 +1,6 @@
 // Runs in an isolated world in every document of an external page. It shares the DOM, but the page cannot see it.
 import { watchPickers } from './companion-pickers'
-import { type Box, longestDialogText, type PageReport } from './messages'
+import { type Box, dialogToTell, longestDialogText, type PageReport } from './messages'
 
 export { pick } from './companion-pickers'
 
@@ -147,7 +147,7 @@ function watchHead() {
 document.adoptedStyleSheets.push(drawing)
 globalThis.navigation?.addEventListener('navigate', refuseForeignScheme)
 addEventListener('velmora-dialog-refused', ({ detail: { kind, text } }: CustomEventInit) =>
-  send('refusedDialog', { kind, text: text.slice(0, longestDialogText) }),
+  send('refusedDialog', dialogToTell(report.refusedDialog, { kind, text: text.slice(0, longestDialogText) })),
 )
 const early = { capture: true, passive: true }
 addEventListener('mousemove', event => sendIfChanged('cursor', cursorAt(event)), early)

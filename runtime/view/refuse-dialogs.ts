@@ -1,4 +1,5 @@
 // Runs in the page's own world in every frame, and refuses the dialogs that no engine setting turns off.
+import { dialogToTell } from './messages'
 
 // Dismissing these through the protocol is not enough. When frames in two processes open one at the same time, the
 // engine loses track of the second, which then stays open and blocks its frame.
@@ -20,7 +21,7 @@ for (const [kind, result] of Object.entries(dismissed)) {
     // An endless script must not call the companion's listener, because the engine could often not end it then.
     if (!refused) afterScript(report)
     const [text = ''] = texts
-    refused = { kind, text: String(text) }
+    refused = dialogToTell(refused, { kind, text: String(text) })
     return result
   }
   Reflect.set(window, kind, new Proxy(Reflect.get(window, kind), { apply }))
@@ -53,5 +54,3 @@ for (const method of credentials ? ['get', 'create'] : [])
         ? Promise.reject(new DOMException('The request is not allowed.', 'NotAllowedError'))
         : original.call(container, options),
   })
-
-export {}
