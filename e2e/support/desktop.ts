@@ -41,6 +41,8 @@ export class Desktop {
 
   async start(screen?: Parameters<typeof startVirtualDisplay>[0]) {
     this.#screen = await startVirtualDisplay(screen)
+    // After the first simulated key, the window manager sets up its shortcuts again and can miss one, such as Alt+F4.
+    this.xdotool('key', 'Shift_L')
   }
 
   async stop() {
