@@ -14,9 +14,12 @@ test('an element that comes into sight is reported even if the engine never repo
       disconnect() {}
     },
   )
-  document.elementsFromPoint = () => [document.body]
+  document.body.innerHTML = '<p style="background: white"></p><div><div inert></div></div>'
+  const [below, parent] = document.body.children
+  // The engine leaves out elements that take no input.
+  document.elementsFromPoint = () => [parent, below, document.body]
   const changes: boolean[] = []
-  const stop = watchVisibility(document.body, isSeen => changes.push(isSeen))
+  const stop = watchVisibility(parent.firstElementChild as HTMLElement, isSeen => changes.push(isSeen))
   stop()
   expect(changes).toEqual([true])
 })

@@ -57,10 +57,9 @@ function isCovered(element: HTMLElement): boolean {
 
 function isCoveredAt(element: HTMLElement, x: number, y: number): boolean {
   const fromTop = document.elementsFromPoint(x, y)
-  const depth = fromTop.indexOf(element)
-  // An element with `pointer-events: none` is not in the list, so all others except its ancestors count as above it.
-  const above = depth === -1 ? fromTop.filter(other => !other.contains(element)) : fromTop.slice(0, depth)
-  return fromTop.length === 0 || above.some(isOpaque)
+  // An element that takes no input is not in the list, but its nearest ancestor is.
+  const depth = fromTop.findIndex(other => other.contains(element))
+  return depth === -1 || fromTop.slice(0, depth).some(isOpaque)
 }
 
 function isOpaque(element: Element): boolean {
