@@ -80,7 +80,16 @@ test('a page in a window can be shown, clicked, scrolled, typed into in Chinese,
   await page.click('input')
   await page.keyboard.type('beside')
   expect(await page.$eval('input', input => input.value)).toBe('beside')
-  await page.focus('web-view')
+  // The field that takes the keys lies at the page's caret, which is now outside the view.
+  const shift = await page.evaluate(() => {
+    const view = document.querySelector<WebViewElement>('web-view')!
+    view.style.height = '50px'
+    view.focus()
+    const { scrollTop } = view
+    view.style.height = ''
+    return scrollTop
+  })
+  expect(shift).toBe(0)
   await desktop.press('End')
   await page.keyboard.type('!')
   await seenInView('field.value').toBe(`a>b 净水器é${copied}!`)

@@ -34,8 +34,9 @@ const openingNotice = `<svg xmlns="http://www.w3.org/2000/svg" width="200" heigh
   </text>
 </svg>`
 
+/** With `overflow: hidden`, a field that takes the focus beyond the edge would scroll the picture out of place. */
 const style = `
-  :host { display: block; position: relative; overflow: hidden; outline: none; contain: strict }
+  :host { display: block; position: relative; overflow: clip; outline: none; contain: strict }
   :host([hidden]) { display: none }
   canvas { position: absolute; inset: 0; touch-action: none; user-select: none; background: #fff }
   canvas.opening { background: #fff url("data:image/svg+xml,${encodeURIComponent(openingNotice)}") center no-repeat }
