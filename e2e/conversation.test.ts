@@ -290,6 +290,19 @@ test('keys go to the composer after the start and after the choice of a conversa
   await writes('deleted')
 })
 
+test('keys go to the composer after a suggestion', async () => {
+  const arrives = async (text: string) => {
+    await page.waitForSelector(`${EDITOR}:focus`)
+    await page.keyboard.type(text)
+    await expect.poll(() => textOf(EDITOR)).toBe(text)
+    for (const _ of text) await page.keyboard.press('Backspace')
+  }
+  await page.click(`${CONVERSATION} button`)
+  await shows('好的')
+  await runEnds()
+  await arrives('suggested')
+})
+
 test('mentions become chips that are deleted whole and sent each with its own path', async () => {
   async function mention(...keys: ('ArrowUp' | 'Enter')[]) {
     await page.keyboard.type('@File:read')

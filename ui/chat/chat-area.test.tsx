@@ -433,8 +433,13 @@ test('a question that lacks a key goes on by itself once there is one', async ()
   await vi.advanceTimersByTimeAsync(10_000)
   expect(onSend).not.toHaveBeenCalled()
   isAvailable = true
+  // The user writes elsewhere meanwhile.
+  const other = document.body.appendChild(document.createElement('input'))
+  onTestFinished(() => other.remove())
+  other.focus()
   await vi.advanceTimersByTimeAsync(10_000)
   expect(onSend.mock.calls).toEqual([['问题', 'q']])
+  expect(document.activeElement).toBe(other)
 
   // Seen again later, with the key in place, it waits for the user.
   cleanup()
@@ -605,7 +610,10 @@ test('a sub-agent shows its state, and keeps its output when the stream loses it
 
 test('an answer can be rated and asked for again', () => {
   const { onSend } = show({ messages: [question, answer('回答')] })
-  for (const name of ['赞', '赞', '赞', '踩', '重新生成']) press(name)
+  for (const name of ['赞', '赞', '赞', '踩']) press(name)
+  button('重新生成').focus()
+  press('重新生成')
+  expect(document.activeElement).toBe(screen.getByRole('textbox'))
   const actions = tracked('message_feedback').map(event => event?.action)
   expect(actions).toEqual(['like', 'cancel_like', 'like', 'cancel_like', 'dislike'])
   expect(localStorage.getItem('message-feedback:a')).toBe('dislike')

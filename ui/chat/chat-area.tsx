@@ -5,6 +5,7 @@ import { Waiting } from '../kit/placeholders'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
 import { useTrackScreen } from '../usage/use-track-screen'
+import { useWorkspaceStore } from '../workspace-store'
 import { isMissingKeyError } from './agent-errors'
 import { ChatActionsContext } from './chat-context'
 import { ChatHeader } from './chat-header'
@@ -128,6 +129,9 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
         const [text, replacedId] = message
         setDismissedError(undefined)
         if (replacedId) setAskedAgain({ text })
+        // The pressed button disappears or is disabled, and the user goes on writing. A question that is repeated
+        // automatically must not take the focus from another field.
+        if (scroller.current!.contains(document.activeElement)) useWorkspaceStore.getState().focusComposer?.()
         latest.current.onSend(...message)
       },
       onBegin: () => latest.current.onBeginMessage?.(),
@@ -135,7 +139,7 @@ export const ChatArea = memo(function ChatArea(props: ChatAreaProps) {
       onScrollToBottom: scrollToBottom,
       onDeleteHumanMessage: canDelete ? (id: string) => latest.current.onDeleteHumanMessage?.(id) : undefined,
     }),
-    [activeChatId, canDelete, scrollToBottom],
+    [activeChatId, canDelete, scroller, scrollToBottom],
   )
 
   // A question with a time is the user's, who has gone on or repeated the run. The run's own question has none, and a run
