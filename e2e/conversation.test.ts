@@ -290,7 +290,7 @@ test('keys go to the composer after the start and after the choice of a conversa
   await writes('deleted')
 })
 
-test('keys go to the composer after a suggestion', async () => {
+test('keys go to the composer after a suggestion and a new name', async () => {
   const arrives = async (text: string) => {
     await page.waitForSelector(`${EDITOR}:focus`)
     await page.keyboard.type(text)
@@ -301,6 +301,12 @@ test('keys go to the composer after a suggestion', async () => {
   await shows('好的')
   await runEnds()
   await arrives('suggested')
+
+  await page.hover('nav li:has([aria-current=true])')
+  await page.click('nav li:has([aria-current=true]) [aria-label=重命名]')
+  await page.keyboard.type('新名字\n')
+  await page.waitForSelector('main h2 ::-p-text(新名字)')
+  await arrives('renamed')
 })
 
 test('mentions become chips that are deleted whole and sent each with its own path', async () => {

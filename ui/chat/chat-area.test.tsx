@@ -295,6 +295,7 @@ test.each([
   else fireEvent.keyDown(field, { key })
   expect(onUpdateTitle.mock.calls.flat()).toEqual(titles)
   expect(field.isConnected).toBe(false)
+  if (key !== 'blur') expect(document.activeElement).toBe(screen.getByRole('textbox'))
 })
 
 test('a generated title that arrives while the field is open stays when nothing was typed', () => {

@@ -1,12 +1,12 @@
 import { PanelLeftOpen, Pencil, X } from 'lucide-react'
 import { type KeyboardEvent, memo, useRef, useState } from 'react'
-import { flushSync } from 'react-dom'
 import { Input } from '../kit/field'
 import { hasLeft } from '../kit/has-left'
 import { IconButton } from '../kit/icon-button'
 import { PanelHeader } from '../kit/panel-header'
 import { text } from '../texts'
 import { tracker } from '../usage/tracker'
+import { useWorkspaceStore } from '../workspace-store'
 
 const t = text('workspace', 'common')
 
@@ -23,7 +23,6 @@ export const ChatHeader = memo(function ChatHeader({
   onExpandLeftNav?(): void
 }) {
   const [isEditing, setIsEditing] = useState(false)
-  const titleButton = useRef<HTMLButtonElement>(null)
 
   function rename(edited: string) {
     const newTitle = edited.trim()
@@ -33,9 +32,9 @@ export const ChatHeader = memo(function ChatHeader({
   }
 
   function endEditing({ restoreFocus }: { restoreFocus: boolean }) {
-    if (!restoreFocus) return setIsEditing(false)
-    flushSync(() => setIsEditing(false))
-    titleButton.current?.focus()
+    setIsEditing(false)
+    // The user goes on writing. On the title, the next space would open the field again.
+    if (restoreFocus) useWorkspaceStore.getState().focusComposer?.()
   }
 
   return (
@@ -53,7 +52,6 @@ export const ChatHeader = memo(function ChatHeader({
       ) : (
         <h2 className="flex min-w-0">
           <button
-            ref={titleButton}
             type="button"
             title={t('renameChatTitle')}
             disabled={!activeChatId || !onUpdateTitle}

@@ -9,6 +9,7 @@ import { ErrorState, SkeletonRows } from '../../kit/placeholders'
 import { Spinner } from '../../kit/spinner'
 import { text } from '../../texts'
 import { tracker } from '../../usage/tracker'
+import { useWorkspaceStore } from '../../workspace-store'
 import type { WorkspaceActions } from '../workspace-actions'
 import type { NavContent } from './left-nav'
 import { OPPORTUNITY_ICONS } from './opportunity-section'
@@ -163,10 +164,12 @@ function TitleField({ title, onEnd }: { title: string; onEnd(title: string): voi
       // When the user comes back from another window, the next letter must not replace the edited title.
       onFocus={({ target }) => target.value === initialTitle && target.select()}
       onBlur={event => hasLeft(event) && end(event.target.value)}
-      onKeyDown={({ key, nativeEvent, currentTarget }) => {
-        if (nativeEvent.isComposing || (key !== 'Enter' && key !== 'Escape')) return
-        isCancelled.current = key === 'Escape'
-        currentTarget.blur()
+      onKeyDown={event => {
+        if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+        event.preventDefault()
+        isCancelled.current = event.key === 'Escape'
+        event.currentTarget.blur()
+        useWorkspaceStore.getState().focusComposer?.()
       }}
       className="h-7 rounded-chip px-1 text-body-sm focus-visible:ring-0"
     />
