@@ -290,7 +290,7 @@ test('keys go to the composer after the start and after the choice of a conversa
   await writes('deleted')
 })
 
-test('keys go to the composer after a suggestion and a new name', async () => {
+test('keys go to the composer after a suggestion, a new name and the request for a scheduled task', async () => {
   const arrives = async (text: string) => {
     await page.waitForSelector(`${EDITOR}:focus`)
     await page.keyboard.type(text)
@@ -307,6 +307,12 @@ test('keys go to the composer after a suggestion and a new name', async () => {
   await page.keyboard.type('新名字\n')
   await page.waitForSelector('main h2 ::-p-text(新名字)')
   await arrives('renamed')
+
+  await page.click('[aria-label=最大化右侧面板]')
+  await page.click('[data-tab=cron]')
+  await page.locator('[role=tabpanel] button::-p-text(新建)').click()
+  await shows('好的')
+  await arrives('task')
 })
 
 test('mentions become chips that are deleted whole and sent each with its own path', async () => {

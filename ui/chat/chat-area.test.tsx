@@ -540,6 +540,12 @@ test('the cursor returns to the composer after it was locked', async () => {
   update({ isCreatingChat: false })
   await act(() => new Promise(resolve => setTimeout(resolve, 50)))
   expect(document.activeElement).toBe(other)
+
+  // The dialog in which the user has answered a question closes while the composer is locked.
+  update({ isCreatingChat: true })
+  act(() => other.blur())
+  update({ isCreatingChat: false })
+  await waitFor(() => expect(document.activeElement?.ariaLabel).toBe('消息输入框'))
 })
 
 test('only the newest to-do list is open, and the counts of a row never shrink', () => {

@@ -528,6 +528,7 @@ describe('runs', () => {
     useWorkspaceStore.setState({ isRightPanelMaximized: !path.length })
     for (const answer of [`取消${verb}`, `终止任务并${verb}`]) {
       expect([hasHappened(), chat.isSending]).toEqual([false, true])
+      expect(useWorkspaceStore.getState().isRightPanelMaximized).toBe(!path.length)
       for (const text of path) await click(text)
       if (!path.length) await run(panel.onCreateTaskClick)
       expect(asked().join()).toMatch(new RegExp(`${verb}.*确认,.*自动终止.*是否确认${verb}`))

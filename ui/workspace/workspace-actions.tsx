@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query'
+import { flushSync } from 'react-dom'
 import type { NavigateFunction } from 'react-router'
 import { toast } from 'sonner'
 import { archivedBrandName } from '../../common/archived-brand-name'
@@ -101,10 +102,12 @@ export function createWorkspaceActions({
     async createTask() {
       tracker.track('workspace_cron_create_click', { brand_id: brandId })
       if (conversations.state.isCreatingChat) return
+      const { isRightPanelMaximized, setIsRightPanelMaximized } = useWorkspaceStore.getState()
+      // A maximised panel covers the conversation, in which the agent asks for the details. The composer can take the
+      // focus only once the panel is restored.
+      flushSync(() => setIsRightPanelMaximized(false))
       focusComposer()
-      if (!(await mayLeave('selectChat'))) return
-      // A maximised panel covers the conversation, in which the agent asks for the details.
-      useWorkspaceStore.getState().setIsRightPanelMaximized(false)
+      if (!(await mayLeave('selectChat'))) return setIsRightPanelMaximized(isRightPanelMaximized)
       await conversations.startWith({ content: '请帮我创建一个定时任务。' })
     },
 

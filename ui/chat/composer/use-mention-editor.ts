@@ -4,7 +4,7 @@ import Paragraph from '@tiptap/extension-paragraph'
 import Text from '@tiptap/extension-text'
 import { UndoRedo } from '@tiptap/extensions'
 import { type Editor, useEditor, useEditorState } from '@tiptap/react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { getSystemFileDisplayName } from '../../../common/knowledge'
 import { readKnowledgePath } from '../../../common/knowledge-path'
 import { tracker } from '../../usage/tracker'
@@ -56,16 +56,11 @@ export function useMentionEditor({
     }),
   })
 
-  // A new composer takes the focus, so that the user can write at once.
-  const wantsFocus = useRef(true)
+  // Nothing has the focus after the start, and a read-only editor loses it. The user can write as soon as it is editable.
   useEffect(() => {
     if (editor.isDestroyed) return
-    // A read-only editor loses the focus. It gets it back, so that the user can go on typing.
-    if (disabled) wantsFocus.current ||= editor.isFocused
     editor.setEditable(!disabled, false)
-    if (disabled) return
-    if (wantsFocus.current && document.activeElement === document.body) editor.commands.focus()
-    wantsFocus.current = false
+    if (!disabled && document.activeElement === document.body) editor.commands.focus()
   }, [editor, disabled])
 
   useEffect(() => {
