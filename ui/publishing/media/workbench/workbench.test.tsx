@@ -184,6 +184,12 @@ test('a search shows placeholders, and one without results says so and can be cl
   ])
   await clickText('清空筛选条件')
   expect(firstCard().ariaLabel).toBe('news-1-0')
+
+  type('别的')
+  const cross = screen.getByLabelText('清空搜索')
+  cross.focus()
+  fireEvent.click(cross)
+  expect(document.activeElement).toBe(screen.getByPlaceholderText('搜索新闻媒体...'))
 })
 
 test('the earlier publications of a medium open from its card, whose count follows them', async () => {
