@@ -43,6 +43,7 @@ test('links are added by key or on leaving the field, once each, and can be take
     '品牌网页与社交链接 a.example [移除链接 https://a.example] c.example [移除链接 https://c.example] [输入网页或社交链接]',
   ])
   fireEvent.click(screen.getByRole('button', { name: /a\.example/ }))
+  expect(document.activeElement).toBe(field())
   type(' c.example ')
   expect(links!.complete()).toEqual(['https://c.example'])
   type('d.example')

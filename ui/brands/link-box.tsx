@@ -130,6 +130,7 @@ export function LinkBox({
             link={link}
             onRemove={() => {
               remove(link)
+              input.current?.focus()
               tracker.track('workspace_brand_link_remove')
             }}
           />
