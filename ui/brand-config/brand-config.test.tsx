@@ -375,7 +375,11 @@ describe('records', () => {
     await open()
     clickIcon('编辑')
     products.shift()
-    fireEvent.click(screen.getByText('继承品牌行业 (家居)'))
+    const link = screen.getByRole('button', { name: '继承品牌行业 (家居)' })
+    link.focus()
+    await act(async () => link.click())
+    // The dialog would take the focus, and Tab begin again at its top.
+    expect(document.activeElement).not.toBe(screen.getByRole('dialog'))
     click('确定')
     await waitFor(() => expect(errors()).toEqual(['记录不存在', '提交失败']))
     expect(field('请选择或输入产品所属行业').value).toBe('家居')

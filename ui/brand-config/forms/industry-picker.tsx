@@ -42,8 +42,10 @@ export function IndustryPicker({
 
   return (
     <div className="relative">
-      {inheritable && inheritable !== value && (
+      {inheritable && (
         <Button
+          // Removing the focused link would make the dialog take the focus, and Tab begin again with its first control.
+          hidden={inheritable === value}
           variant="link"
           size="xs"
           className="absolute right-0 bottom-full max-w-3/4 font-normal"
