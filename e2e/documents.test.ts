@@ -37,7 +37,7 @@ async function typeAtEndOf(selector: string, text: string) {
 
 /** Pastes HTML, or a large picture of the given opacity, at the end of the document. */
 async function paste(type: string, content: string | number) {
-  await typeAtEndOf('> p', '')
+  await typeAtEndOf('> p:last-child', '')
   await page.evaluate(
     async (type, content) => {
       const canvas = new OffscreenCanvas(3000, 1500)
@@ -313,6 +313,13 @@ test.each([
   await eventually(picture).toEqual([[1600, 800]])
   await eventually(() => files.read(name)).toContain(`](data:${type};base64,`)
   expect(files.read(name).length).toBeLessThan(800_000)
+})
+
+test('a picture pasted at the end of a long article is in sight', async () => {
+  await openMarkdown('末尾.md', '行\n\n'.repeat(40))
+  await paste('image/png', 255)
+  const image = await page.waitForSelector(`${SURFACE} img`, { visible: true })
+  await eventually(() => image!.isIntersectingViewport({ threshold: 0.9 })).toBe(true)
 })
 
 test('a long document shows its progress, and can be left while it opens', async () => {

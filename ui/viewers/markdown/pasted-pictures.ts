@@ -128,7 +128,11 @@ export function pastePictures(embedded: EmbeddedPictures) {
       const image = schema.nodes.image.create({ src, alt: picture.name })
       const tr =
         place === undefined ? state.tr.replaceSelectionWith(image) : insertNear(state.tr, place, image)
+      // A user who has scrolled away meanwhile is not pulled back.
+      const wasInSight = isCaretInSight(view)
       view.dispatch(closeHistory(tr).setMeta(plugin, { inserted: picture }))
+      const { $from, from } = view.state.selection
+      if (wasInSight && $from.nodeBefore === image) showWhenLoaded(view.nodeDOM(from - 1) as Element)
     }
   }
 
@@ -176,8 +180,7 @@ export function pastePictures(embedded: EmbeddedPictures) {
           return true
         }
         if (!pictures.length) return false
-        const { tr } = view.state
-        if (!tr.selection.empty) view.dispatch(deleteSelection(tr))
+        view.dispatch(deleteSelection(view.state.tr).scrollIntoView())
         noteUnfinished(unfinishedPastes, insert(view, pictures, view.state.selection.from))
         return true
       },
@@ -192,6 +195,15 @@ export function pastePictures(embedded: EmbeddedPictures) {
     },
   })
   return plugin
+}
+
+/** A picture has no height until it has loaded. Then it may reach beyond the window's lower edge. */
+const showWhenLoaded = (image: Element) =>
+  image.addEventListener('load', () => image.scrollIntoView({ block: 'nearest' }), { once: true })
+
+function isCaretInSight(view: EditorView) {
+  const { left, top } = view.coordsAtPos(view.state.selection.from)
+  return view.dom.parentElement!.contains(document.elementFromPoint(left, top))
 }
 
 /** Inserts a picture at a place, or in a paragraph of its own if the place takes none. */
