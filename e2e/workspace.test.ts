@@ -58,6 +58,12 @@ test('a new brand starts its conversation, a quit in mid-answer asks, and the la
   const layout = await layoutOf(page)
   expect(layout.tabs.at(-1)).toBe('knowledge')
 
+  // A tab that the strip cuts off opens with one click on what is left of it.
+  await page.waitForSelector('[aria-label=向左滚动]')
+  const start = await page.$eval('[role=tablist]', strip => strip.getBoundingClientRect().left)
+  await page.mouse.click(start + 30, tab.y)
+  await page.waitForSelector('[role=tab][aria-selected=true]:not([data-tab=knowledge])')
+
   await page.type('[contenteditable=true]', '再说说\n')
   await shown(page, '正在回答')
   process.kill('SIGTERM')

@@ -176,8 +176,12 @@ const ScrollButton = ({ side, onClick }: { side: 'left' | 'right'; onClick(): vo
     tabIndex={-1}
     onClick={onClick}
     className={cn(
-      'absolute top-0 bottom-px flex w-10 items-center from-card from-60% to-transparent px-1 text-muted-foreground hover:text-foreground [&_svg]:size-3.5',
-      side === 'left' ? 'left-0 bg-linear-to-r' : 'right-0 justify-end bg-linear-to-l',
+      'absolute top-0 bottom-px flex w-6 items-center justify-center bg-card text-muted-foreground hover:text-foreground [&_svg]:size-3.5',
+      // Beside the button the tabs fade. A click there reaches the tab.
+      'after:pointer-events-none after:absolute after:inset-y-0 after:w-4 after:from-card after:to-transparent',
+      side === 'left'
+        ? 'left-0 after:left-full after:bg-linear-to-r'
+        : 'right-0 after:right-full after:bg-linear-to-l',
     )}
   >
     {side === 'left' ? <ChevronLeft /> : <ChevronRight />}
