@@ -41,7 +41,7 @@ export function TaskItem({
       ref={row}
       data-highlighted={isHighlighted || undefined}
       className={cn(
-        'flex h-14 items-center gap-2 border-b border-border',
+        'flex min-h-14 items-center gap-2 border-b border-border py-1.5',
         !isActive && 'text-muted-foreground',
         isHighlighted && 'inset-ring-2 inset-ring-primary',
       )}
@@ -99,12 +99,12 @@ function TaskScheduleCell({ expression, onOpenDetail }: { expression: string; on
     <Button
       variant="secondary"
       size="xs"
-      title={readable}
-      className="max-w-[40%] font-normal text-secondary-foreground"
+      // The time comes last, so a long text takes more lines instead of being cut off.
+      className="h-auto max-w-[40%] py-0.5 text-left font-normal wrap-anywhere break-keep whitespace-normal text-secondary-foreground"
       onClick={onOpenDetail}
     >
       <Icon />
-      <span className="truncate">{readable}</span>
+      {readable}
     </Button>
   )
 }
