@@ -105,23 +105,23 @@ function pageOf(xml: string) {
   return { width, height, textWidth: width - left - right, textHeight: height - top - bottom }
 }
 
-test('prices in a Word file have room beside long texts and empty cells', async () => {
-  const path = join(folder, 'prices.docx')
+// In twips, a price takes about 990, a Chinese character 220, the margins of a cell 200, and its borders a little.
+test.each([
+  { texts: [...Array(5).fill('¥12,309.00'), '禾烛'], widths: [...Array(5).fill(1200), 650] },
+  { texts: ['自营旗舰店'], widths: [1310] },
+])('in a Word file, $texts stay whole beside a long text and empty cells', async ({ texts, widths }) => {
+  const path = join(folder, 'widths.docx')
   const row = (cells: string[]) => `|${cells.join('|')}|\n`
-  const prices = Array(6).fill('¥12,309.00')
-  const markdown =
-    row(Array(7).fill('-')).repeat(2) + row([...prices, '适合三口之家。'.repeat(20)]) + row(Array(7).fill(''))
+  const cells = [...texts, '适合三口之家。'.repeat(20)]
+  const markdown = row(cells.map(() => '-')).repeat(2) + row(cells) + row(cells.map(() => ''))
   await start(vi.fn()).executeDocumentExport(request('docx', markdown), async () => ({
     path,
     isEmptied: false,
   }))
-  const widths = [...readFileSync(path, 'utf8').matchAll(/<w:gridCol w:w="(\d+)"/g)].map(([, width]) =>
-    Number(width),
-  )
-  // In twips: the text takes about 990, and the margins of the cell 200.
-  for (const width of widths.slice(0, 6)) expect(width).toBeGreaterThan(1190)
-  const { textWidth } = pageOf(readFileSync(path, 'utf8'))
-  expect(widths.reduce((sum, width) => sum + width, 0)).toBeLessThan(textWidth + 10)
+  const xml = readFileSync(path, 'utf8')
+  const columns = [...xml.matchAll(/<w:gridCol w:w="(\d+)"/g)].map(([, width]) => Number(width))
+  for (const [i, width] of widths.entries()) expect(columns[i]).toBeGreaterThan(width)
+  expect(columns.reduce((sum, width) => sum + width, 0)).toBeLessThan(pageOf(xml).textWidth + 10)
 })
 
 test('a Word file is valid and complete where the converter alone would drop text or write invalid XML', async () => {

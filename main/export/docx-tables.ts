@@ -8,6 +8,8 @@ const MISPLACED_GRID = /(?<=<\/w:tr>\s*)<w:tblGrid>.*?<\/w:tblGrid>/gs
 /** These lengths are in twips. The font has 11 points. */
 const FONT_SIZE = 220
 const CELL_MARGIN = 100
+/** Borders never get thinner than a pixel, so they take more room where a page is shown smaller. */
+const BORDERS = 40
 
 /** What should stay on one line: a Latin word, a price or a few Chinese characters. Very long words may break. */
 const WORD = /[!-~¥]{1,15}|[^!-~¥\s]{1,3}/gu
@@ -45,21 +47,24 @@ const measure = (texts: string[]): Column => ({
 })
 
 const widest = (texts: string[]) =>
-  2 * CELL_MARGIN + FONT_SIZE * texts.reduce((width, text) => Math.max(width, widthOf(text)), 0)
+  2 * CELL_MARGIN + BORDERS + FONT_SIZE * texts.reduce((width, text) => Math.max(width, widthOf(text)), 0)
 
 /** In units of the font size. */
 const widthOf = (text: string) =>
   [...text].reduce((sum, character) => sum + (/[.,]/.test(character) ? 0.25 : character > '¥' ? 1 : 0.55), 0)
 
-/** Columns get more than their least width in proportion to what they lack. */
+/**
+ * Columns get more than their least width by the square root of what they lack. This keeps short names whole beside long
+ * texts, which would otherwise take nearly all the room.
+ */
 function shareWidth(columns: Column[]) {
   const least = columns.reduce((sum, column) => sum + column.least, 0)
-  const lacking = columns.map(column => Math.min(column.most, TEXT_WIDTH) - column.least + 1)
-  const allLacking = lacking.reduce((sum, width) => sum + width, 0)
+  const shares = columns.map(column => Math.sqrt(column.most - column.least + 1))
+  const allShares = shares.reduce((sum, share) => sum + share, 0)
   const rest = TEXT_WIDTH - least
   return columns.map((column, i) =>
     Math.round(
-      rest > 0 ? column.least + (rest * lacking[i]) / allLacking : (column.least * TEXT_WIDTH) / least,
+      rest > 0 ? column.least + (rest * shares[i]) / allShares : (column.least * TEXT_WIDTH) / least,
     ),
   )
 }
