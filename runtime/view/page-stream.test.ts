@@ -67,7 +67,12 @@ test('each key shows its field at once, over frames from before it, and the whol
   expect(takeCommands()).toEqual(['stopScreencast'])
   // The second key comes while the field is being captured.
   await Promise.all([stream.showField(), stream.showField()])
-  expect(takeCommands()).toEqual(['captureScreenshot', 'captureScreenshot', 'startScreencast'])
+  expect(takeCommands()).toEqual([
+    'captureScreenshot',
+    'captureScreenshot',
+    'Input.synthesizeScrollGesture',
+    'startScreencast',
+  ])
   receive('late', 800, 600, beforeKey)
   receive('late', 800, 600, beforeKey)
   await vi.advanceTimersByTimeAsync(500)

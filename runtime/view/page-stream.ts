@@ -14,6 +14,8 @@ const restMs = 150
 const typingMs = 1000
 /** During continuous typing, frames of the whole page are held back for at most this long. */
 const maxHeldMs = 500
+/** A hung page is not drawn again. The stream then goes on after this long. */
+const hangMs = 2000
 /** For a larger field a patch is no faster than the next frame. */
 const maxPatchArea = 400_000
 /** The engine never completes a screenshot that a navigation overtakes, so each is given up after a time. */
@@ -92,13 +94,17 @@ export class PageStream {
   /** Pauses the stream before a key is sent, because encoding a whole frame would delay the patch. */
   holdFrames() {
     this.#typedAt = performance.now()
-    if (this.#isHeld || !this.#fieldBox()) return
+    if (this.#isFrameDue || !this.#fieldBox()) return
     this.#heldSince ||= this.#typedAt
-    if (this.#typedAt - this.#heldSince > maxHeldMs) return
+    if (!this.#isHeld) this.#session.send('Page.stopScreencast').catch(() => {})
     this.#isHeld = true
-    this.#session.send('Page.stopScreencast').catch(() => {})
-    // A hung page may never acknowledge the key.
-    this.#heldTimer = setTimeout(() => this.#releaseFrames(), maxHeldMs)
+    clearTimeout(this.#heldTimer)
+    this.#heldTimer = setTimeout(() => this.#releaseFrames(), hangMs)
+  }
+
+  /** During continuous typing, a frame of the whole page comes before further patches from time to time. */
+  get #isFrameDue() {
+    return this.#heldSince > 0 && performance.now() - this.#heldSince > maxHeldMs
   }
 
   #releaseFrames() {
@@ -132,7 +138,7 @@ export class PageStream {
       this.#patch.isStale = true
       return
     }
-    const box = this.#fieldBox()
+    const box = this.#isFrameDue ? undefined : this.#fieldBox()
     if (box) {
       const patch = { isStale: false, done: this.#showPart(box) }
       this.#patch = patch
@@ -140,7 +146,13 @@ export class PageStream {
       this.#patch = undefined
       if (patch.isStale) return this.showField()
     }
-    this.#releaseFrames()
+    if (!this.#isHeld) return
+    // Until the page has been drawn at its own size again, a frame would show the field stretched or on black. The
+    // engine answers a gesture only after the page was drawn anew, and one of no length sends the page no event.
+    const held = this.#heldTimer
+    await this.#session.send('Input.synthesizeScrollGesture', { x: 0, y: 0 }).catch(() => {})
+    // A later key has a patch of its own and releases the frames after it.
+    if (held === this.#heldTimer) this.#releaseFrames()
   }
 
   /** Returns the area for a patch, or undefined if a patch is not possible or not worthwhile. */
@@ -219,8 +231,9 @@ export class PageStream {
     this.#session.send('Page.screencastFrameAck', { sessionId }).catch(() => {})
     const { deviceWidth: width, deviceHeight: height, timestamp = 0 } = metadata
     // A screenshot also arrives as a frame, followed by a repeat of the previous frame. Both are dropped.
-    if (!this.#isOn || this.#isOfPicture({ width, height }) || this.#lastFrame?.equals(data)) return
+    if (!this.#isOn || this.#isOfPicture({ width, height })) return
     this.#heldSince = 0
+    if (this.#lastFrame?.equals(data)) return
     this.#lastFrame = data
     this.#frameSize = { width, height }
     const isBehindPatch = timestamp < this.#patchedAt

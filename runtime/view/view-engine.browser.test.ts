@@ -8,9 +8,16 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { findBrowser } from '../engine/find-browser.mjs'
 import type { WebView, WebViewEvents } from '../types'
-import type { PageHost } from '../window/private-channel'
+import type { PageHost, PageResponse } from '../window/private-channel'
 import { createViewEngine } from './'
-import type { ElementMessage, FromElement, RuntimeMessage } from './messages'
+import {
+  type ElementMessage,
+  type FromElement,
+  type Picture,
+  pictureHeader,
+  picturePath,
+  type RuntimeMessage,
+} from './messages'
 
 const profileFolder = mkdtempSync(join(tmpdir(), 'velmora-views-'))
 const start = (switches = {}, idleLimitMs = 60_000) =>
@@ -54,6 +61,8 @@ const pages: Record<string, string> = {
     onresize = look
     setInterval(look)
   </script>`,
+  '/green': `<body style="margin: 0; height: 100vh; overflow: hidden; background: rgb(0, 160, 0)">
+    <textarea autofocus style="position: fixed; inset: 450px 300px 70px"></textarea>`,
 }
 
 beforeAll(async () => {
@@ -84,9 +93,12 @@ async function openView(url = 'about:blank', ratio = 1) {
   const size = { width: 900, height: 600, ratio, screen: { width: 1366, height: 768 } }
   let toRuntime!: (message: ElementMessage) => void
   let received = (_: RuntimeMessage) => {}
+  let reply!: (path: string) => Promise<PageResponse>
   const page: PageHost = {
     addScript: async () => {},
-    serveRequests() {},
+    serveRequests(_, served) {
+      reply = served
+    },
     onDocumentGone: () => () => {},
     privateChannel: () => ({
       send: value => received(value as RuntimeMessage),
@@ -102,7 +114,10 @@ async function openView(url = 'about:blank', ratio = 1) {
     toRuntime({ element: 1, message: { type: 'open', url, size } })
   })
   opened.push(() => toRuntime({ element: 1, message: { type: 'close' } }))
-  return Object.assign(view, { tell: (message: FromElement) => toRuntime({ element: 1, message }) })
+  return Object.assign(view, {
+    tell: (message: FromElement) => toRuntime({ element: 1, message }),
+    nextPicture: () => reply(`${picturePath}1`),
+  })
 }
 const opened: (() => void)[] = []
 afterEach(() => {
@@ -290,6 +305,51 @@ test('a page has the size of its view while its user types, also when a debugger
     await expect.poll(() => evaluate(view, 'innerWidth')).toBe(width)
   }
   expect(await evaluate(other, '[innerWidth, innerHeight].join()')).toBe('900,600')
+})
+
+test('while the user types into a field, every picture shows the rest of the page as it is', async () => {
+  const view = await openView()
+  const pictures: string[] = []
+  const watch = async () => {
+    for (;;) {
+      const { body, headers } = await view.nextPicture()
+      const { kind }: Picture = JSON.parse(headers[pictureHeader])
+      if (kind !== 'patch') pictures.push(Buffer.from(body).toString('base64'))
+    }
+  }
+  // Rejects when the view is closed.
+  watch().catch(() => {})
+  view.tell({ type: 'seen', isSeen: true })
+  await view.load(`${base}/green`)
+  await expect.poll(() => evaluate(view, 'document.activeElement.localName')).toBe('textarea')
+  await expect.poll(() => pictures.length).toBeGreaterThan(0)
+  pictures.length = 0
+  for (let i = 0; i < 60; i++) {
+    view.tell({ type: 'insert', text: '灯' })
+    await delay(60 + (i % 10) * 20)
+  }
+  await expect.poll(() => pictures.length).toBeGreaterThan(5)
+
+  const coloursIn = async (pictures: string[]) => {
+    const context = new OffscreenCanvas(900, 600).getContext('2d')!
+    const colours = new Set<string>()
+    for (const picture of pictures) {
+      const bytes = Uint8Array.from(atob(picture), character => character.charCodeAt(0))
+      context.drawImage(await createImageBitmap(new Blob([bytes])), 0, 0, 900, 600)
+      for (const [x, y] of [
+        [100, 100],
+        [450, 300],
+        [800, 580],
+      ]) {
+        // JPEG changes a colour slightly.
+        const colour = [...context.getImageData(x, y, 1, 1).data].map(value => 10 * Math.round(value / 10))
+        colours.add(colour.slice(0, 3).join())
+      }
+    }
+    document.title = [...colours].join(' ')
+  }
+  await evaluate(view, `void (${coloursIn})(${JSON.stringify(pictures)})`)
+  await expect.poll(() => view.title).toBe('0,160,0')
 })
 
 test('a debugger changes the page only while it is attached', async () => {
