@@ -100,6 +100,27 @@ test('a toolbar button that is pressed before a click into the text changes one 
   await eventually(() => files.read('工具栏.md')).toBe(`---\ntitle: 题\n---\n\n- 段一${rest}`)
 })
 
+test('after a heading level is chosen, the typed text becomes the heading', async () => {
+  await openMarkdown('标题.md', '')
+  await page.click('[data-type=headings]')
+  await page.click('[role=menuitem]')
+  await page.keyboard.type('one')
+  await eventually(() => files.read('标题.md')).toBe('# one\n')
+
+  // The menu still takes clicks while it fades out.
+  await page.click('[data-type=headings]')
+  await page.click('[role=menuitem]:nth-child(2)', { count: 2 })
+  await page.waitForSelector('[role=menu]', { hidden: true })
+  await eventually(() => files.read('标题.md')).toBe('## one\n')
+
+  // A click outside the open menu moves the focus there, and it stays there.
+  await page.click('[data-type=headings]')
+  await page.waitForSelector('[role=menu]')
+  await page.click('[data-tour=composer] [contenteditable=true]')
+  await page.waitForSelector('[role=menu]', { hidden: true })
+  expect(await page.$('[data-tour=composer] :focus')).not.toBeNull()
+})
+
 test('no toolbar button takes a table apart or deletes a selected word', async () => {
   const table = '|甲|\n|-|\n|乙|\n\n'
   await openMarkdown('表格.md', `${table}前 **粗体** 后\n`)

@@ -74,7 +74,8 @@ export const Toolbar = memo(function Toolbar({
       aria-label="格式"
       className="flex shrink-0 flex-wrap items-center justify-center border-b border-border px-2 py-[5px]"
     >
-      <Menu>
+      {/* Not modal, so that a click into the text moves the caret, and typing can go on while the menu fades out. */}
+      <Menu modal={false}>
         <MenuTrigger
           render={
             <ToolbarButton
@@ -82,15 +83,22 @@ export const Toolbar = memo(function Toolbar({
               icon={Heading}
               isActive={active.has('heading')}
               data-type="headings"
-              onMouseDown={undefined}
             />
           }
         />
-        <MenuContent onCloseAutoFocus={event => event.preventDefault()}>
+        <MenuContent
+          onCloseAutoFocus={event => {
+            event.preventDefault()
+            // The open menu held the focus. Return it to the text, unless the user has clicked somewhere else.
+            if (document.activeElement === document.body) run(() => false)
+          }}
+        >
           {headingLevels.map(({ level, label, shortcut, command }) => (
             <MenuItem
               key={level}
               className={cn(active.has(`heading-${level}`) && 'text-primary')}
+              // The second click of a double click would take the heading away again.
+              onClick={event => event.detail > 1 && event.preventDefault()}
               onSelect={() => run(command)}
             >
               {label}
