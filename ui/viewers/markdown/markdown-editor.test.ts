@@ -502,6 +502,17 @@ test.each([
   expect(file).toBe(result)
 })
 
+test.each([
+  ['甲‹$x$›', '公式', '甲$x$‸'],
+  ['‹![图](a.png)›乙', '替代文本', '![图](a.png)‸乙'],
+])('in %j, Enter in the field "%s" puts the caret where %j shows it', async (text, label, result) => {
+  await openMarked(text)
+  const target = findPanelTarget(view.state)!
+  renderScreen(createElement(EditorPanel, { view, target, isNew: false, onChange() {}, onClose() {} }))
+  fireEvent.keyDown(screen.getByRole('textbox', { name: label }), { key: 'Enter' })
+  expect(readMarked()).toBe(result)
+})
+
 test('selected text and plain paragraphs have no panel', async () => {
   for (const text of ['见[‹官网›](a)', '‹甲›', '甲‸']) {
     await openMarked(text)

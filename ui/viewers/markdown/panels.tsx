@@ -150,8 +150,8 @@ export function EditorPanel({
     if ((event.key !== 'Enter' && event.key !== 'Escape') || event.nativeEvent.isComposing) return
     event.preventDefault()
     event.stopPropagation()
-    // While the new link stays selected, the next letter would replace it.
-    if (isNew && attrs.href && event.key === 'Enter') {
+    // While the link, picture or formula stays selected, the next letter would replace it.
+    if (event.key === 'Enter' && (isNew || !view.state.selection.empty)) {
       const { tr } = view.state
       view.dispatch(tr.setSelection(TextSelection.create(tr.doc, to)))
     }
