@@ -4,6 +4,7 @@ import {
   chainCommands,
   exitCode,
   joinTextblockBackward,
+  lift,
   newlineInCode,
   setBlockType,
 } from '@tiptap/pm/commands'
@@ -106,8 +107,14 @@ const removeBlockFormat: Command = (state, dispatch) => {
   const { parent } = $caret
   const isEmptyCode = isSourceText(parent) && !parent.childCount && parent.type !== nodes.frontMatter
   if (parent.type === nodes.heading || isEmptyCode) return setBlockType(nodes.paragraph)(state, dispatch)
-  const isInItem = $caret.depth > 1 && $caret.node(-1).type === nodes.listItem && !$caret.index(-1)
-  return isInItem && liftListItem(nodes.listItem)(state, dispatch)
+  if ($caret.depth < 2 || $caret.index(-1)) return false
+  const outer = $caret.node(-1)
+  if (outer.type === nodes.blockquote) return lift(state, dispatch)
+  if (outer.type !== nodes.listItem) return false
+  // Enter behind an item moves the points below it to the new item. This moves them back.
+  const above = state.doc.resolve($caret.before(-1)).nodeBefore
+  const isNew = !parent.childCount && outer.childCount > 1 && above?.lastChild?.isTextblock
+  return (isNew ? joinTextblockBackward : liftListItem(nodes.listItem))(state, dispatch)
 }
 
 /** Below a list, Backspace joins the text to the last item. ProseMirror alone would make it an item again. */
