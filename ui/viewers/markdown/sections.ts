@@ -35,6 +35,7 @@ export const sections = new Plugin({
     const all = document.createElement('div')
     all.contentEditable = String(editable)
     all.tabIndex = -1
+    all.style.outline = 'none'
     tree.replaceChildren(all)
 
     function assign() {
