@@ -121,6 +121,26 @@ test('after a heading level is chosen, the typed text becomes the heading', asyn
   expect(await page.$('[data-tour=composer] :focus')).not.toBeNull()
 })
 
+test('after a cancelled deletion or a change of the panel, writing goes on in the text', async () => {
+  await openMarkdown('续写.md', '[甲](a)\n')
+  await typeAtEndOf('> p', '')
+  await page.click('header [aria-label=删除]')
+  await page.waitForSelector('[role=dialog]')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('[role=dialog]', { hidden: true })
+  await page.click('[aria-label=最大化右侧面板]')
+  // The settings of the link move along with it.
+  const distance = () =>
+    page.$$eval(`${SURFACE} a, [role=group][aria-label=链接]`, ([link, settings]) =>
+      Math.abs(Math.round(settings.getBoundingClientRect().left - link.getBoundingClientRect().left)),
+    )
+  await eventually(distance).toBe(0)
+  await page.keyboard.type(' b')
+  await page.click('[aria-label=还原右侧面板]')
+  await page.keyboard.type(' c')
+  await eventually(() => files.read('续写.md')).toBe('[甲](a) b c\n')
+})
+
 test('no toolbar button takes a table apart or deletes a selected word', async () => {
   const table = '|甲|\n|-|\n|乙|\n\n'
   await openMarkdown('表格.md', `${table}前 **粗体** 后\n`)

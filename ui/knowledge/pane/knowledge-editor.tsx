@@ -109,11 +109,22 @@ export function KnowledgeEditor({
         actions={
           <>
             <DownloadMenu item={item} save={saveShownText} read={readSavedText} />
-            <IconButton label={t('knowledge.editor.delete')} onClick={() => setIsDeleteOpen(true)}>
+            <IconButton
+              label={t('knowledge.editor.delete')}
+              // The text keeps the focus. Otherwise a space typed after cancelling would press the button again.
+              onMouseDown={event => event.preventDefault()}
+              onClick={() => setIsDeleteOpen(true)}
+            >
               <Trash2 className="size-4" />
             </IconButton>
             <Hint text={!canPublish && '仅支持 Markdown 文件发布'}>
-              <Button size="sm" className="ml-1" disabled={!canPublish} onClick={publish}>
+              <Button
+                size="sm"
+                className="ml-1"
+                disabled={!canPublish}
+                onMouseDown={event => event.preventDefault()}
+                onClick={publish}
+              >
                 <Send />
                 {t('knowledge.editor.publishAction')}
               </Button>

@@ -109,8 +109,14 @@ export function EditorPanel({
       style.left = `${Math.max(8, Math.min(start.left - frame.left, scroller.clientWidth - offsetWidth - 8))}px`
     }
     place()
+    // The text moves when the user enlarges the document while writing.
+    const observer = new ResizeObserver(place)
+    observer.observe(scroller)
     scroller.addEventListener('scroll', place)
-    return () => scroller.removeEventListener('scroll', place)
+    return () => {
+      observer.disconnect()
+      scroller.removeEventListener('scroll', place)
+    }
   })
 
   // The browser only draws the selection of the field that has the focus.

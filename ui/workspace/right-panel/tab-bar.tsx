@@ -30,7 +30,12 @@ export function TabBar({ onCollapse }: { onCollapse(): void }) {
       )}
     >
       <TabStrip />
-      <IconButton label={t(isMaximized ? 'restorePanel' : 'maximizePanel')} onClick={toggleMaximized}>
+      <IconButton
+        label={t(isMaximized ? 'restorePanel' : 'maximizePanel')}
+        // The document keeps the focus. Otherwise the next typed space would press the button again.
+        onMouseDown={event => event.preventDefault()}
+        onClick={toggleMaximized}
+      >
         {isMaximized ? <Minimize2 /> : <Maximize2 />}
       </IconButton>
       <IconButton label={t('collapseRightPanel')} onClick={onCollapse}>
