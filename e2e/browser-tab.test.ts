@@ -11,7 +11,9 @@ test('the page opens in its tab, explains a failed load, and recovers after a cr
   const site = createServer((_, response) =>
     response
       .setHeader('content-type', 'text/html')
-      .end('<title>site</title><input autofocus oninput="onbeforeunload = event => event.preventDefault()">'),
+      .end(
+        '<title>site</title><textarea autofocus oninput="onbeforeunload = event => event.preventDefault()"></textarea>',
+      ),
   )
   await new Promise<void>(done => site.listen(0, '127.0.0.1', done))
   const { port } = site.address() as AddressInfo
@@ -88,20 +90,26 @@ test('the page opens in its tab, explains a failed load, and recovers after a cr
   await expect.poll(state).toBe('user_control')
   await page.waitForSelector('web-view:focus')
   await page.keyboard.type('a draft')
-  for (const reload of [() => page.keyboard.press('F5'), () => page.click('[aria-label=刷新]')]) {
-    await reload()
+  const enterAddressAgain = async () => {
+    await page.keyboard.press('F6')
+    expect(await page.evaluate(() => document.activeElement!.ariaLabel)).toBe('网址输入')
+    await page.keyboard.press('Enter')
+  }
+  for (const leave of [
+    () => page.keyboard.press('F5'),
+    () => page.click('[aria-label=刷新]'),
+    enterAddressAgain,
+  ]) {
+    await leave()
     await page.waitForSelector('::-p-aria(留在网页)')
     await page.keyboard.press('Escape')
-    await expect.poll(() => page.$('::-p-aria(留在网页)')).toBeNull()
+    await page.waitForSelector('web-view:focus')
   }
   await expect.poll(state).toBe('user_control')
 
-  await page.click('web-view')
-  await page.keyboard.press('F6')
-  expect(await page.evaluate(() => document.activeElement!.ariaLabel)).toBe('网址输入')
   await page.click('::-p-text(交还 Agent)')
   await expect.poll(state).toBe('agent_control')
-  expect(await inPage('document.querySelector("input").value')).toBe('a draft')
+  expect(await inPage('document.querySelector("textarea").value')).toBe('a draft')
 
   process.kill('SIGTERM')
   expect(await exited).toBe(0)

@@ -37,6 +37,9 @@ test('a focused view gets every key with its modifiers and text, except those th
   expect([takeSent(), windowKeys.splice(0)]).toEqual([[], ['a']])
   keyboard.focus()
   expect(takeSent()).toEqual([{ type: 'focus', hasFocus: true }])
+  // This key moved the focus here and is still down.
+  press('Enter', { repeat: true })
+  expect(takeSent()).toEqual([])
   press('a', {}, 'a')
   // With an input method, the comma key types another character.
   press(',', {}, '，')

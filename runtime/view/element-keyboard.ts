@@ -54,6 +54,8 @@ export class Keyboard {
   /** A pressed key whose character has not arrived yet. */
   #typing: KeyPress | undefined
   #isComposing = false
+  /** The keys that were pressed in the view and are still down. */
+  readonly #held = new Set<string>()
   readonly #send: (message: FromElement) => void
 
   constructor(send: (message: FromElement) => void) {
@@ -67,6 +69,7 @@ export class Keyboard {
     })
     field.addEventListener('blur', () => {
       if (active === this) active = undefined
+      this.#held.clear()
       send({ type: 'focus', hasFocus: false })
     })
     field.addEventListener('compositionupdate', ({ data }) =>
@@ -117,6 +120,9 @@ export class Keyboard {
 
   down(event: KeyboardEvent) {
     this.#endTyping()
+    // A key that moved the focus here belongs to where it was pressed. In the page, Enter could send a message.
+    if (event.repeat && !this.#held.has(event.code)) return event.preventDefault()
+    this.#held.add(event.code)
     if (isWriting(event)) return
     const press = pressOf('down', event)
     if (isPaste(event)) {
@@ -146,7 +152,8 @@ export class Keyboard {
 
   up(event: KeyboardEvent) {
     this.#endTyping()
-    if (!isWriting(event)) this.#send({ type: 'key', press: pressOf('up', event) })
+    if (this.#held.delete(event.code) && !isWriting(event))
+      this.#send({ type: 'key', press: pressOf('up', event) })
   }
 
   async #pasted(data: DataTransfer) {

@@ -59,6 +59,8 @@ function show(options: MessageDialog, reply: (button: number) => void) {
   if (options.detail) dialog.append(element('p', options.detail, 'detail'))
 
   const finish = (button: number) => {
+    // Returns the focus to where it was.
+    dialog.close()
     host.remove()
     openCount--
     reply(button)

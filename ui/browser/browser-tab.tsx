@@ -52,7 +52,7 @@ function Toolbar(browser: Browser & { addressField: RefObject<HTMLInputElement |
   const isIdle = state === 'idle'
   const step = { disabled: isIdle || !!pending }
   useEffect(() => {
-    if (error && document.activeElement === document.body) field.current?.focus()
+    if (error && document.activeElement?.matches('body, web-view')) field.current?.focus()
   }, [error, field])
   return (
     <div role="toolbar" className="@container shrink-0 border-b border-border">
@@ -75,6 +75,8 @@ function Toolbar(browser: Browser & { addressField: RefObject<HTMLInputElement |
             onChange={event => browser.type(event.target.value)}
             onKeyDown={event => {
               if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+              // The page gets the focus, but not the line break that this key would type.
+              event.preventDefault()
               event.currentTarget.blur()
               void browser.navigate(address)
             }}

@@ -67,6 +67,7 @@ export function useEmbeddedBrowser(brandId: string) {
       : { source: 'manual_input' }
     tracker.track('browser_navigate', { brand_id: brandId, url, ...source })
     setPending('navigate')
+    focusPage()
     const entered = ++lastEntered.current
     const failure = await openAddress(url).then(
       ({ error }) => error,
@@ -113,11 +114,18 @@ export function useEmbeddedBrowser(brandId: string) {
     },
     clear: () => fill(''),
     navigate,
-    goBack: () => browserAPI.goBack(),
-    goForward: () => browserAPI.goForward(),
+    goBack: () => {
+      focusPage()
+      return browserAPI.goBack()
+    },
+    goForward: () => {
+      focusPage()
+      return browserAPI.goForward()
+    },
     reload: () =>
       url &&
       act('reload', async () => {
+        focusPage()
         await openAddress(url)
         tracker.track('browser_reload', { brand_id: brandId, url })
       }),
