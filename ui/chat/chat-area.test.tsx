@@ -224,6 +224,12 @@ test.each<[doing: string, workspace: object, searches: number[][], notice: strin
     ['您已接管浏览器，操作完成后请点击「交还 Agent」，以便 Agent 继续执行后续任务'],
   ],
   [
+    'the user helps out of its sight',
+    { browserState: 'taken_over', browserTakeoverReason: '请登录' },
+    [],
+    ['您已接管浏览器，操作完成后请点击「交还 Agent」，以便 Agent 继续执行后续任务', '[查看浏览器]'],
+  ],
+  [
     'the agent needs help',
     { browserState: 'awaiting_takeover', browserTakeoverReason: '请登录' },
     [],

@@ -51,8 +51,10 @@ export function WaitNotice({ step }: { step?: string }) {
         </Button>
       </Notice>
     )
-  if (!progress) return step && <Notice message={`正在进行${step}`} />
   const isWithUser = browserState === 'taken_over'
+  // A request for the user's help keeps its reason until the page is handed back.
+  const isHelping = isWithUser && reason
+  if (!progress && !isHelping) return step && <Notice message={`正在进行${step}`} />
   return (
     <Notice
       needsUser={isWithUser}
