@@ -842,7 +842,11 @@ test('what the agent did in the name of the user shows at once and leads to its 
     { ...resultOf('2'), content: JSON.stringify({ success: true, task }) },
     answer('好了'),
   ]
-  show({ messages })
+  const { update } = show({ messages: messages.slice(0, 3), isSending: true })
+  screen.getByText('思考中')
+  update({ toolCalls: [{ id: 'another', status: 'running' }] })
+  expect(screen.queryByText('思考中')).toBeNull()
+  update({ messages, isSending: false })
   for (const shown of ['发布文章', '新品.md', '1/2 个平台成功']) screen.getByText(shown)
   press('查看发布记录')
   expect(useWorkspaceStore.getState()).toMatchObject({

@@ -19,7 +19,7 @@ export function MessageList({
   scroller,
   ...sources
 }: ToolSources & { scroller: RefObject<HTMLElement | null> }) {
-  const { messages, isSending } = sources
+  const { messages, toolCalls, isSending } = sources
   const items = useMemo(
     () => groupMessagesIntoActivities(messages, { isStreaming: isSending }),
     [messages, isSending],
@@ -27,6 +27,12 @@ export function MessageList({
   const turnEnds = useMemo(() => findTurnEnds(messages, isSending), [messages, isSending])
   const lastAnswer = messages.findLast(message => message.type === 'ai')
   const isStreaming = (message: ChatMessage) => isSending && message === messages.at(-1)
+  // An answer that streams in, a group of steps and a running tool show by themselves that the agent is at work.
+  const isThinking =
+    isSending &&
+    messages.at(-1)?.type !== 'ai' &&
+    items.at(-1)?.type === 'single' &&
+    !toolCalls.some(call => call.status === 'running')
 
   const lastPageStart = Math.max(0, items.length - PAGE_SIZE)
   const [firstShown, setFirstShown] = useState(lastPageStart)
@@ -72,7 +78,7 @@ export function MessageList({
     <ToolContextProvider {...sources}>
       {start > 0 && waitingRows === 0 && <EarlierMessages scroller={scroller} onShow={showEarlier} />}
       {items.slice(start).map(renderItem)}
-      {isSending && messages.at(-1)?.type === 'human' && <AgentLoading />}
+      {isThinking && <AgentLoading />}
     </ToolContextProvider>
   )
 }
