@@ -67,7 +67,8 @@ function usePlace() {
     useBrowserViewportStore()
   const free = containerWidth - (viewportOverride?.width ?? containerWidth)
   return {
-    left: containerLeft + Math.max(0, Math.floor(free / 2)),
+    // Until the tab has been measured, the page waits beside the window, where it can already take the focus.
+    left: containerWidth ? containerLeft + Math.max(0, Math.floor(free / 2)) : -FALLBACK_WIDTH,
     top: containerTop,
     width: containerWidth || FALLBACK_WIDTH,
     height: containerHeight || FALLBACK_HEIGHT,
