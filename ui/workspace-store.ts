@@ -70,8 +70,11 @@ interface Fields extends FilterFields, SearchFields {
   composerInitialMessage: string | null
   /** Registered by the composer while it is mounted. */
   insertChipToComposer: ((chip: ComposerChip) => void) | null
-  /** Registered by the composer while it is mounted. */
-  focusComposer: (() => void) | null
+  /**
+   * Registered by the composer while it is mounted. After `afterKey`, the second press of an Enter key that has ended
+   * something else does not send the draft.
+   */
+  focusComposer: ((options?: { afterKey: boolean }) => void) | null
 }
 
 type Setters = { [Name in keyof Fields & string as `set${Capitalize<Name>}`]: (value: Fields[Name]) => void }

@@ -291,7 +291,7 @@ test.each([
   { key: 'Enter', value: '  ', titles: [] },
 ])('editing the title to "$value" and ending with $key saves $titles', ({ key, value, titles }) => {
   const onUpdateTitle = vi.fn()
-  show({ onUpdateTitle })
+  const { onSend } = show({ onUpdateTitle, initialMessage: '草稿' })
   press('周报')
   const field = screen.getByLabelText<HTMLInputElement>('重命名')
   fireEvent.change(field, { target: { value } })
@@ -301,7 +301,12 @@ test.each([
   else fireEvent.keyDown(field, { key })
   expect(onUpdateTitle.mock.calls.flat()).toEqual(titles)
   expect(field.isConnected).toBe(false)
-  if (key !== 'blur') expect(document.activeElement).toBe(screen.getByRole('textbox'))
+  if (key === 'blur') return
+  const composer = screen.getByRole('textbox')
+  expect(document.activeElement).toBe(composer)
+  // The second press of a double press does not send the draft.
+  fireEvent.keyDown(composer, { key: 'Enter' })
+  expect(onSend).not.toHaveBeenCalled()
 })
 
 test('a generated title that arrives while the field is open stays when nothing was typed', () => {

@@ -34,7 +34,7 @@ export const ChatHeader = memo(function ChatHeader({
   function endEditing({ restoreFocus }: { restoreFocus: boolean }) {
     setIsEditing(false)
     // The user goes on writing. On the title, the next space would open the field again.
-    if (restoreFocus) useWorkspaceStore.getState().focusComposer?.()
+    if (restoreFocus) useWorkspaceStore.getState().focusComposer?.({ afterKey: true })
   }
 
   return (

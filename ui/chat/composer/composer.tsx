@@ -56,7 +56,7 @@ export const Composer = memo(function Composer({
   askedAgain?: { text: string }
   placeholder?: string
 }) {
-  const { editor, query, closeQuery, draft, showsPlaceholder } = useMentionEditor({
+  const { editor, query, closeQuery, isSecondPress, draft, showsPlaceholder } = useMentionEditor({
     disabled,
     initialMessage,
     askedAgain,
@@ -103,8 +103,8 @@ export const Composer = memo(function Composer({
     const action = actions[event.key]
     if (!action) return
     event.preventDefault()
-    // A held Enter key that has completed a word or a mention must not also send the message.
-    if (event.key !== 'Enter' || !event.repeat) action()
+    // An Enter key that has completed a word, a mention or a new title must not also send the message.
+    if (event.key !== 'Enter' || !(event.repeat || isSecondPress())) action()
   }
 
   function typeTrigger(character: keyof typeof triggers) {

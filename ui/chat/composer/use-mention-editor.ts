@@ -4,7 +4,7 @@ import Paragraph from '@tiptap/extension-paragraph'
 import Text from '@tiptap/extension-text'
 import { UndoRedo } from '@tiptap/extensions'
 import { type Editor, useEditor, useEditorState } from '@tiptap/react'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { getSystemFileDisplayName } from '../../../common/knowledge'
 import { readKnowledgePath } from '../../../common/knowledge-path'
 import { tracker } from '../../usage/tracker'
@@ -28,6 +28,8 @@ const editorProps = {
   },
 }
 
+const DOUBLE_PRESS_MS = 500
+
 /** Creates the composer's editor, follows the query at its cursor, and lets other screens put things into it. */
 export function useMentionEditor({
   disabled,
@@ -40,10 +42,15 @@ export function useMentionEditor({
 }) {
   const [query, setQuery] = useState<TriggerQuery | null>(null)
   const checkTriggers = ({ editor }: { editor: Editor }) => setQuery(detectQuery(editor.state))
+  /** When a key press elsewhere gave the focus to the input, until something is written. */
+  const focusedAt = useRef(Number.NEGATIVE_INFINITY)
   const editor = useEditor({
     extensions,
     editorProps,
-    onUpdate: checkTriggers,
+    onUpdate: update => {
+      focusedAt.current = Number.NEGATIVE_INFINITY
+      checkTriggers(update)
+    },
     onSelectionUpdate: checkTriggers,
     onFocus: checkTriggers,
     onBlur: () => setQuery(null),
@@ -86,12 +93,18 @@ export function useMentionEditor({
   useEffect(() => {
     useWorkspaceStore.setState({
       insertChipToComposer: chip => insertExternalChip(editor, chip),
-      focusComposer: () => editor.view.focus(),
+      focusComposer: options => {
+        if (options?.afterKey) focusedAt.current = performance.now()
+        editor.view.focus()
+      },
     })
     return () => useWorkspaceStore.setState({ insertChipToComposer: null, focusComposer: null })
   }, [editor])
 
-  return { editor, query, closeQuery: () => setQuery(null), ...content }
+  /** True if an Enter key pressed now is the second press of one that ended something else, such as a new title. */
+  const isSecondPress = () => performance.now() - focusedAt.current < DOUBLE_PRESS_MS
+
+  return { editor, query, closeQuery: () => setQuery(null), isSecondPress, ...content }
 }
 
 /** The editor keeps its selection while it has no focus, so the chip lands where the cursor last was. */

@@ -169,7 +169,7 @@ function TitleField({ title, onEnd }: { title: string; onEnd(title: string): voi
         event.preventDefault()
         isCancelled.current = event.key === 'Escape'
         event.currentTarget.blur()
-        useWorkspaceStore.getState().focusComposer?.()
+        useWorkspaceStore.getState().focusComposer?.({ afterKey: true })
       }}
       className="h-7 rounded-chip px-1 text-body-sm focus-visible:ring-0"
     />
