@@ -153,8 +153,11 @@ test('a window that closes while files are imported asks first, and no longer wh
 
 test('an address is checked and completed, stays after a failure, and is gone at the next opening', async () => {
   fakeMain.handle({ 'knowledge:importUrl': () => Promise.reject(new AppError('timeout', 'slow')) })
-  fireEvent.mouseDown(screen.getByRole('tab', { name: '导入网页' }))
+  const tab = screen.getByRole('tab', { name: '导入网页' })
+  fireEvent.mouseDown(tab)
+  fireEvent.click(tab)
   const field = () => screen.getByLabelText<HTMLInputElement>('输入网页 URL')
+  expect(document.activeElement).toBe(field())
   function enter(value: string) {
     fireEvent.change(field(), { target: { value } })
     fireEvent.keyDown(field(), { key: 'Enter' })

@@ -79,6 +79,7 @@ function ImportForm({
   onTabChange(tab: string): void
 }) {
   const descriptionId = useId()
+  const urlField = useRef<HTMLInputElement>(null)
   const files = useFileImport(brandId, targetDirPath, onBatchEnd)
   const page = useUrlImport({ brandId, targetDirPath, open, onImported: onImportComplete })
   const isBusy = files.isImporting || page.state === 'uploading'
@@ -115,13 +116,19 @@ function ImportForm({
         <Tabs value={tab} onValueChange={onTabChange}>
           <TabsList className="mb-4">
             <Tab value="file">{t('knowledge.import.fileTab')}</Tab>
-            <Tab value="url">{t('knowledge.import.urlTab')}</Tab>
+            <Tab
+              value="url"
+              // The arrow keys select the tab too, but leave the focus on it.
+              onClick={() => urlField.current?.focus()}
+            >
+              {t('knowledge.import.urlTab')}
+            </Tab>
           </TabsList>
           <TabPanel value="file" tabIndex={-1} className="min-h-40">
             <FileTab files={files} />
           </TabPanel>
           <TabPanel value="url" tabIndex={-1} className="min-h-40">
-            <UrlTab page={page} />
+            <UrlTab page={page} ref={urlField} />
           </TabPanel>
         </Tabs>
       </DialogContent>

@@ -1,5 +1,5 @@
 import { CircleCheck, Globe, Link } from 'lucide-react'
-import { useId } from 'react'
+import { type RefObject, useId } from 'react'
 import { Button } from '../../kit/button'
 import { Input } from '../../kit/field'
 import { text } from '../../texts'
@@ -7,13 +7,20 @@ import type { UrlImport } from './use-url-import'
 
 const t = text('workspace')
 
-export function UrlTab({ page: { url, state, error, edit, start } }: { page: UrlImport }) {
+export function UrlTab({
+  page: { url, state, error, edit, start },
+  ref,
+}: {
+  page: UrlImport
+  ref: RefObject<HTMLInputElement | null>
+}) {
   const errorId = useId()
   return (
     <>
       <div className="relative flex items-center gap-2">
         <Globe aria-hidden className="pointer-events-none absolute left-3 size-4 text-muted-foreground" />
         <Input
+          ref={ref}
           aria-label={t('knowledge.import.urlPlaceholder')}
           aria-invalid={!!error}
           aria-describedby={error && errorId}
