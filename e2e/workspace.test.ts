@@ -64,6 +64,14 @@ test('a new brand starts its conversation, a quit in mid-answer asks, and the la
   await page.mouse.click(start + 30, tab.y)
   await page.waitForSelector('[role=tab][aria-selected=true]:not([data-tab=knowledge])')
 
+  await page.hover('[aria-label=收起右侧栏]')
+  await page.waitForSelector('[role=tooltip]')
+  const takesClicks = await page.$eval('[role=tooltip]', tooltip => {
+    const { x, y, width, height } = tooltip.getBoundingClientRect()
+    return tooltip.parentElement!.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+  })
+  expect(takesClicks).toBe(false)
+
   await page.type('[contenteditable=true]', '再说说\n')
   await shown(page, '正在回答')
   process.kill('SIGTERM')

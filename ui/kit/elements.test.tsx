@@ -118,6 +118,14 @@ test('a tooltip opens for focus from another control, but not when the focus ret
   expect(screen.getByRole('tooltip').textContent).toBe('编辑')
 })
 
+test('a tooltip closes when the pointer leaves its button, so that it hides nothing that the pointer moves to', () => {
+  show(<IconButton label="编辑" />)
+  fireEvent.focus(button('编辑'), { relatedTarget: document.body })
+  screen.getByRole('tooltip')
+  fireEvent.pointerLeave(button('编辑'))
+  expect(screen.queryByRole('tooltip')).toBeNull()
+})
+
 const settle = () => act(() => new Promise(resolve => setTimeout(resolve)))
 async function clickBackdrop(detail = 1) {
   const backdrop = document.querySelector('.motion-backdrop')!

@@ -44,10 +44,13 @@ const TooltipContent = ({ className, sideOffset = 4, ...props }: ComponentProps<
 export function Hint({
   text,
   side,
+  isSelectable = false,
   children,
 }: {
   text: ReactNode
   side?: ComponentProps<typeof Base.Content>['side']
+  /** The pointer can enter the tooltip to copy its text. The tooltip then takes the clicks on what it covers. */
+  isSelectable?: boolean
   children: ReactElement<{ disabled?: boolean }>
 }) {
   if (!text) return children
@@ -61,9 +64,11 @@ export function Hint({
     children
   )
   return (
-    <Tooltip>
+    <Tooltip disableHoverableContent={!isSelectable}>
       <TooltipTrigger render={element} />
-      <TooltipContent side={side}>{text}</TooltipContent>
+      <TooltipContent side={side} className={cn(isSelectable && 'select-text')}>
+        {text}
+      </TooltipContent>
     </Tooltip>
   )
 }

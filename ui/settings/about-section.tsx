@@ -107,7 +107,7 @@ function UpdateStatusRow() {
     )
   const hasFailed = status === 'error'
   return (
-    <Hint text={hasFailed ? error : t('update.checkForUpdates')}>
+    <Hint text={hasFailed ? error : t('update.checkForUpdates')} isSelectable={hasFailed}>
       <Button
         variant="ghost"
         size="xs"
