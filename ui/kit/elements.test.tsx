@@ -267,6 +267,29 @@ test('what floats over the page is not cut off by the area that opens it', () =>
   ])
 })
 
+test('a menu that closes returns the focus to where it was, and to its button if nothing had it', async () => {
+  show(
+    <>
+      <Input aria-label="正文" />
+      <Menu modal={false}>
+        <MenuTrigger render={<Button>下载</Button>} />
+        <MenuContent>
+          <MenuItem>Word</MenuItem>
+        </MenuContent>
+      </Menu>
+    </>,
+  )
+  const field = screen.getByLabelText('正文')
+  for (const focused of [field, undefined]) {
+    ;(document.activeElement as HTMLElement).blur()
+    focused?.focus()
+    fireEvent.pointerDown(button('下载'), { button: 0 })
+    fireEvent.keyDown(screen.getByRole('menu'), { key: 'Escape' })
+    await settle()
+    expect(document.activeElement).toBe(focused ?? button('下载'))
+  }
+})
+
 test('an action that waits for the end of a press runs once', () => {
   const action = vi.fn()
   const pressed = vi.spyOn(document, 'querySelector').mockReturnValue(document.body)

@@ -142,7 +142,7 @@ const Layers = () => {
       <Section title="菜单">
         <Menu defaultOpen modal={false}>
           <MenuTrigger render={<Button variant="outline">导出</Button>} />
-          <MenuContent onCloseAutoFocus={event => event.preventDefault()}>
+          <MenuContent>
             <MenuItem data-highlighted="">
               <FileText />
               Markdown (.md)

@@ -1,5 +1,5 @@
 import * as Base from 'radix-ui/dropdown-menu'
-import type { ComponentProps, ReactElement } from 'react'
+import { type ComponentProps, type ReactElement, useState } from 'react'
 import { cn } from './cn'
 import { floatingItemStyles, floatingStyles } from './floating'
 
@@ -7,8 +7,27 @@ export const Menu = Base.Root
 
 /** Opens the menu. `render` is the trigger button. */
 export const MenuTrigger = ({ render }: { render: ReactElement }) => (
-  <Base.Trigger asChild>{render}</Base.Trigger>
+  // The click that closes the menu must not move the focus to the button.
+  <Base.Trigger asChild onMouseDown={event => event.preventDefault()}>
+    {render}
+  </Base.Trigger>
 )
+
+/** The open menu holds the focus. Closing returns it to where it was before, unless something else has taken it. */
+function Content(props: ComponentProps<typeof Base.Content>) {
+  const [focusedBefore] = useState(() => document.activeElement as HTMLElement)
+  return (
+    <Base.Content
+      onCloseAutoFocus={event => {
+        const { activeElement, body } = document
+        // Otherwise the menu's button takes the focus.
+        if (activeElement !== body || focusedBefore !== body) event.preventDefault()
+        if (activeElement === body) focusedBefore.focus({ preventScroll: true })
+      }}
+      {...props}
+    />
+  )
+}
 
 export const MenuContent = ({
   className,
@@ -17,7 +36,7 @@ export const MenuContent = ({
   ...props
 }: ComponentProps<typeof Base.Content>) => (
   <Base.Portal>
-    <Base.Content
+    <Content
       sideOffset={sideOffset}
       align={align}
       collisionPadding={8}

@@ -133,14 +133,7 @@ function RowMenu({ record, actions, isEditing, onEditingChange, onDelete }: RowP
           </IconButton>
         }
       />
-      <MenuContent
-        align="end"
-        className="min-w-32"
-        onCloseAutoFocus={event => {
-          // The edit panel has just taken the focus.
-          if (document.activeElement instanceof HTMLInputElement) event.preventDefault()
-        }}
-      >
+      <MenuContent align="end" className="min-w-32">
         {orderId && (
           <MenuItem onSelect={() => actions.viewOrder(record, orderId)}>
             <ReceiptText />
