@@ -67,7 +67,14 @@ test('one request follows a burst of typing, and only the latest reply counts', 
 
 test('a changed rule searches again, and a found line opens in its document', async () => {
   await (await search('滤芯'))('100%.md')
-  for (const rule of ['大小写敏感 (Aa)', '正则表达式 (.*)']) fireEvent.click(screen.getByLabelText(rule))
+  for (const rule of ['大小写敏感 (Aa)', '正则表达式 (.*)']) {
+    const button = screen.getByLabelText(rule)
+    button.focus()
+    // The press gives the focus to the field, where typing continues.
+    expect(fireEvent.mouseDown(button)).toBe(false)
+    expect(document.activeElement).toBe(screen.getByRole('textbox'))
+    fireEvent.click(button)
+  }
   await waitFor(() => expect(replies).toHaveLength(2))
   expect(fakeMain.calls('knowledge:globalSearch').at(-1)).toEqual({
     brandId,

@@ -155,6 +155,11 @@ export function KnowledgeSearchPanel({ brandId, onBack }: { brandId: string; onB
               side="bottom"
               aria-pressed={rules[rule]}
               className="aria-pressed:bg-primary-soft aria-pressed:text-primary"
+              // Typing continues in the field. The next space would press a focused button again.
+              onMouseDown={event => {
+                event.preventDefault()
+                input.current!.focus()
+              }}
               onClick={() => toggleRule(rule)}
             >
               <Icon className="size-4" />
