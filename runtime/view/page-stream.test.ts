@@ -172,3 +172,16 @@ test('a stream that opens during a navigation begins when the next page is there
   await expect.poll(() => start.mock.calls.length).toBe(3)
   stream.setOn(false)
 })
+
+test('a resized page is shown even if the engine sends no frame of it, but not while its field is captured', async () => {
+  const { stream, shown, takeCommands } = openStream(() => ({ data: png(800, 630) }))
+  await vi.advanceTimersByTimeAsync(1000)
+  stream.size = { width: 800, height: 630, ratio: 1 }
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(shown()).toHaveLength(2)
+  stream.field = field(200, 40)
+  stream.holdFrames()
+  takeCommands()
+  stream.size = { width: 800, height: 660, ratio: 1 }
+  expect(takeCommands()).toEqual([])
+})

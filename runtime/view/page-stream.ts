@@ -74,9 +74,9 @@ export class PageStream {
   }
 
   set size(size: Size & { ratio: number }) {
-    const hasNewLimit = this.#isOn && Math.max(size.ratio, this.#size.ratio) > 1
     this.#size = size
-    if (!hasNewLimit) return
+    // The engine does not send a frame after every change of size. A held stream starts again after the key.
+    if (!this.#isOn || this.#isHeld) return
     this.setOn(false)
     this.setOn(true)
   }
