@@ -95,6 +95,26 @@ test('each key shows its field at once, over frames from before it, and the whol
   expect(shown()).not.toContain('frame unseen')
 })
 
+test('a field that grows with its text is shown with the whole page before it is patched again', async () => {
+  const { stream, shown, receive, takeCommands } = openStream(() => {
+    stream.field = field(200, 60)
+    return { data: Buffer.from('field') }
+  })
+  const type = () => {
+    stream.holdFrames()
+    return stream.showField()
+  }
+  stream.field = field(200, 40)
+  const beforeKey = Date.now() - 1
+  await type()
+  receive('late', 800, 600, beforeKey)
+  await type()
+  expect(takeCommands().filter(command => command === 'captureScreenshot')).toHaveLength(1)
+  receive('whole')
+  await type()
+  expect(shown()).toEqual(['frame late behind', 'frame whole', 'patch field'])
+})
+
 test('the whole page follows a key even if the clock is set back', async () => {
   const sharp = png(800, 600)
   const { stream, shown, receive } = openStream(format => ({
@@ -116,9 +136,9 @@ test('a patch that a busy engine completes late is never shown as the whole page
   const { stream, shown, receive } = openStream(format =>
     format === 'jpeg' ? new Promise(() => {}) : { data: screenshots.shift() },
   )
-  receive('first')
   for (const height of [40, 60]) {
     stream.field = field(200, height)
+    receive('first')
     const patch = stream.showField()
     await vi.advanceTimersByTimeAsync(1000)
     await patch

@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import type { Protocol } from 'devtools-protocol'
 import type { PageDebugger } from '../debugger'
 import type { EventOf, Session } from '../engine/protocol'
@@ -33,8 +34,9 @@ export class PageStream {
   #size = { width: 0, height: 0, ratio: 1 }
   /** Set where the engine's screen cannot take the window's pixel ratio. */
   emulatedRatio: number | undefined
-  /** The focused field, where the next key will appear. */
-  field: Field | null = null
+  #field: Field | null = null
+  /** The time at which the field has moved or grown, or 0 once a later frame shows the page around it. */
+  #movedAt = 0
   #isOn = false
   #isHeld = false
   #heldTimer: NodeJS.Timeout | undefined
@@ -81,6 +83,12 @@ export class PageStream {
     this.setOn(true)
   }
 
+  /** The focused field, where the next key will appear. */
+  set field(field: Field | null) {
+    if (this.#field && !isDeepStrictEqual(field?.box, this.#field.box)) this.#movedAt = Date.now() / 1000
+    this.#field = field
+  }
+
   setOn(isOn: boolean) {
     if (isOn === this.#isOn) return
     this.#isOn = isOn
@@ -102,9 +110,9 @@ export class PageStream {
     this.#heldTimer = setTimeout(() => this.#releaseFrames(), hangMs)
   }
 
-  /** During continuous typing, a frame of the whole page comes before further patches from time to time. */
+  /** A frame of the whole page comes before further patches if the field has moved, and sometimes in long typing. */
   get #isFrameDue() {
-    return this.#heldSince > 0 && performance.now() - this.#heldSince > maxHeldMs
+    return this.#movedAt > 0 || (this.#heldSince > 0 && performance.now() - this.#heldSince > maxHeldMs)
   }
 
   #releaseFrames() {
@@ -158,10 +166,10 @@ export class PageStream {
   /** Returns the area for a patch, or undefined if a patch is not possible or not worthwhile. */
   #fieldBox() {
     // A patch would disturb the scroll position, because the engine briefly shrinks the page to capture it.
-    if (!this.#isOn || !this.field || this.field.isOnScrollingPage || this.#screenshots) return
+    if (!this.#isOn || !this.#field || this.#field.isOnScrollingPage || this.#screenshots) return
     // When a debugger detaches meanwhile, the page itself becomes as small as the patch.
     if (this.#debugger.isInUse) return
-    const box = whole(this.field.box)
+    const box = whole(this.#field.box)
     const area = box.width * box.height
     return area && area <= maxPatchArea && !hasSize(box, this.#frameSize) ? box : undefined
   }
@@ -217,7 +225,7 @@ export class PageStream {
     await this.#keepSize(picture ? size : undefined)
     this.#patchedAt = takenAt
     if (!picture || !this.#isOn) return
-    this.#show({ kind: 'patch', data: picture.data, box })
+    if (!this.#movedAt) this.#show({ kind: 'patch', data: picture.data, box })
     // The key may have changed more than the field, and a frame does not always follow.
     this.#restLater()
   }
@@ -233,6 +241,7 @@ export class PageStream {
     // A screenshot also arrives as a frame, followed by a repeat of the previous frame. Both are dropped.
     if (!this.#isOn || this.#isOfPicture({ width, height })) return
     this.#heldSince = 0
+    if (timestamp >= this.#movedAt) this.#movedAt = 0
     if (this.#lastFrame?.equals(data)) return
     this.#lastFrame = data
     this.#frameSize = { width, height }
