@@ -297,14 +297,17 @@ test('a page has the size of its view while its user types, also when a debugger
   }
   expect(await evaluate(view, '[document.activeElement.value.length, ...sizes].join(" ")')).toBe('20 900,600')
 
-  for (const width of [800, 700]) {
+  const resizeWhileTyping = async (width: number, ratio: number) => {
     view.tell({ type: 'insert', text: '灯' })
     await delay(10)
-    const size = { width, height: 600, ratio: 1, screen: { width: 1366, height: 768 } }
+    const size = { width, height: 600, ratio, screen: { width: 1366, height: 768 } }
     view.tell({ type: 'resize', size })
-    await expect.poll(() => evaluate(view, 'innerWidth')).toBe(width)
+    // At a fractional scale the engine rounds the size up.
+    await expect.poll(async () => Math.abs((await evaluate(view, 'innerWidth')) - width)).toBeLessThan(ratio)
   }
+  for (const width of [800, 700]) await resizeWhileTyping(width, 1)
   expect(await evaluate(other, '[innerWidth, innerHeight].join()')).toBe('900,600')
+  for (const width of [603, 523, 603, 523]) await resizeWhileTyping(width, 1.25)
 })
 
 test('while the user types into a field, every picture shows the rest of the page as it is', async () => {

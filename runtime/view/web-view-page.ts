@@ -231,8 +231,8 @@ export class WebViewPage {
   async #restoreSize() {
     const { width, height } = this.#stream.size
     await this.emulateRatio()
-    // The engine ignores a size that its window already has.
-    await this.applySize({ width: width + 1, height })
+    // The engine ignores a size that its window already has. At a fractional scale, one more pixel can be the same size.
+    await this.applySize({ width: width + 4, height })
     await this.applySize()
   }
 
