@@ -78,7 +78,8 @@ let isFieldDue = false
 function fieldMayHaveMoved() {
   if (isFieldDue) return
   isFieldDue = true
-  queueMicrotask(() => {
+  // The page's own handlers of the same event run first. They often resize a field with its text.
+  setTimeout(() => {
     isFieldDue = false
     reportField()
   })

@@ -11,6 +11,7 @@ import type { WebView, WebViewEvents } from '../types'
 import type { PageHost, PageResponse } from '../window/private-channel'
 import { createViewEngine } from './'
 import {
+  type Box,
   type ElementMessage,
   type FromElement,
   type Picture,
@@ -61,6 +62,7 @@ const pages: Record<string, string> = {
     onresize = look
     setInterval(look)
   </script>`,
+  '/growing': `<textarea autofocus style="height: 40px" oninput="style.height = value[1] ? '80px' : '40px'"></textarea>`,
   '/green': `<body style="margin: 0; height: 100vh; overflow: hidden; background: rgb(0, 160, 0)">
     <textarea autofocus style="position: fixed; inset: 450px 300px 70px"></textarea>`,
 }
@@ -114,7 +116,12 @@ async function openView(url = 'about:blank', ratio = 1) {
     toRuntime({ element: 1, message: { type: 'open', url, size } })
   })
   opened.push(() => toRuntime({ element: 1, message: { type: 'close' } }))
+  let caret: Box | undefined
+  received = ({ message }) => {
+    if (message.type === 'caret') caret = message.box
+  }
   return Object.assign(view, {
+    caret: () => caret,
     tell: (message: FromElement) => toRuntime({ element: 1, message }),
     nextPicture: () => reply(`${picturePath}1`),
   })
@@ -308,6 +315,19 @@ test('a page has the size of its view while its user types, also when a debugger
   for (const width of [800, 700]) await resizeWhileTyping(width, 1)
   expect(await evaluate(other, '[innerWidth, innerHeight].join()')).toBe('900,600')
   for (const width of [603, 523, 603, 523]) await resizeWhileTyping(width, 1.25)
+})
+
+test('the view knows the size of a field that its page resizes with its text', async () => {
+  const view = await openView()
+  view.tell({ type: 'seen', isSeen: true })
+  await view.load(`${base}/growing`)
+  await expect.poll(() => evaluate(view, 'document.activeElement.localName')).toBe('textarea')
+  view.tell({ type: 'insert', text: '\n灯' })
+  await expect.poll(() => view.caret()?.height).toBe(80)
+  await evaluate(view, 'document.activeElement.setSelectionRange(1, 1)')
+  const press = { type: 'down', key: 'Backspace', code: 'Backspace', keyCode: 8 } as const
+  view.tell({ type: 'key', press: { ...press, location: 0, modifiers: 0, isRepeat: false } })
+  await expect.poll(() => view.caret()?.height).toBe(40)
 })
 
 test('while the user types into a field, every picture shows the rest of the page as it is', async () => {
