@@ -35,6 +35,9 @@ import { Windows } from './window/windows'
 /** Longer than the time after which a hung engine is killed, so that no engine outlives this process. */
 const engineEndTimeoutMs = 11_000
 
+/** A busy page may take seconds to answer. One that hangs never does. */
+const pageAnswerTimeoutMs = 10_000
+
 /** Starting it again delays the next page by half a second. */
 const viewEngineIdleLimitMs = 5 * 60_000
 
@@ -112,7 +115,7 @@ class DesktopApplication implements Application {
   constructor() {
     onWakeUp(() => this.#events.emit('resume'))
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
-      process.on(signal, () => (this.#isQuitting ? this.exit() : this.quit()))
+      process.on(signal, () => void this.#quitOnSignal())
     process.on('exit', () => {
       this.#windowEngine.kill()
       this.#lazyViews?.kill()
@@ -192,6 +195,14 @@ class DesktopApplication implements Application {
     this.#isQuitting = true
     if (this.windows.closeAll()) this.exit()
     else this.#isQuitting = false
+  }
+
+  /** A page's report of what the user has just typed can still be on its way. It arrives before the page's answer. */
+  async #quitOnSignal() {
+    const ownWindows = this.windows.all().filter(window => window.hasBridge)
+    const answers = ownWindows.map(window => window.untilResponsive())
+    await Promise.race([Promise.allSettled(answers), delay(pageAnswerTimeoutMs)])
+    this.quit()
   }
 
   relaunch(replacement?: string) {
