@@ -18,9 +18,11 @@ beforeEach(() => {
   store.setState(store.getInitialState())
   replies = []
   fakeMain.handle({ 'knowledge:globalSearch': () => new Promise(resolve => replies.push(resolve)) })
-  renderScreen(<KnowledgeSearchPanel brandId={brandId} onBack={() => {}} />)
+  open()
 })
 afterEach(cleanup)
+
+const open = () => renderScreen(<KnowledgeSearchPanel brandId={brandId} onBack={() => {}} />)
 
 const type = (value: string) => fireEvent.change(screen.getByRole('textbox'), { target: { value } })
 
@@ -93,6 +95,14 @@ test('a changed rule searches again, and a found line opens in its document', as
     editorScrollTarget: 'L1',
     searchHistoryActive: true,
   })
+})
+
+test('the panel opens with the previous search selected, so that typing replaces it', () => {
+  type('滤芯')
+  cleanup()
+  open()
+  const field = screen.getByRole<HTMLInputElement>('textbox')
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 2])
 })
 
 test('collapsing every file turns the toggle into "expand all"', async () => {

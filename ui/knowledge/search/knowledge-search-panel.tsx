@@ -46,7 +46,10 @@ export function KnowledgeSearchPanel({ brandId, onBack }: { brandId: string; onB
   const isAllCollapsed = results.length > 0 && results.every(file => collapsedIds.includes(file.itemId))
 
   const input = useRef<HTMLInputElement>(null)
-  useEffect(() => input.current!.focus(), [])
+  useEffect(() => {
+    input.current!.focus()
+    input.current!.select() // Typing replaces the previous search.
+  }, [])
 
   const track: Track = useCallback(
     (event, properties) => tracker.track(event, { brand_id: brandId, ...properties }),
