@@ -48,12 +48,16 @@ export const sections = new Plugin({
       }
     }
 
-    /** The browser cannot move the caret to or from a place that is not laid out. */
+    /** The browser cannot move the caret to or from a place that is not laid out, such as the next page. */
     function showCaretPlaces({ selection: { $anchor, $head } }: EditorState) {
-      const indices = [0, $anchor.index(0), $head.index(0), dom.childElementCount - 1]
-      const shown = indices.map(index => dom.children[index]?.assignedSlot?.parentElement)
-      for (const section of all.children as Iterable<HTMLElement>)
-        section.style.contentVisibility = shown.includes(section) ? 'visible' : 'auto'
+      const sections = [...all.children] as HTMLElement[]
+      const [anchor, head] = [$anchor, $head].map(end => {
+        const section = dom.children[end.index(0)]?.assignedSlot?.parentElement
+        return section ? sections.indexOf(section) : -1
+      })
+      const shown = [0, anchor, head - 1, head, head + 1, sections.length - 1]
+      for (const [index, section] of sections.entries())
+        section.style.contentVisibility = shown.includes(index) ? 'visible' : 'auto'
     }
 
     assign()
