@@ -99,6 +99,8 @@ test('the three dashboards show stored answers and can be used with the keyboard
   await page.locator('::-p-aria([name="Kimi"][role="option"])').click()
   await expect.poll(lineColors).toEqual(['rgb(113, 199, 135)', 'rgb(246, 62, 58)'])
 
+  // The list takes every click until it has faded out.
+  await page.waitForFunction(() => getComputedStyle(document.body).pointerEvents !== 'none')
   await page.locator('[data-tab=preference]').click()
   await shows('[aria-label=信源分布] [role=img] span').toContain('site0.cn')
   // The empty form closes under the pointer, and the click still reaches the website.

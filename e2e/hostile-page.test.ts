@@ -56,7 +56,9 @@ test('an agent that obeys a hostile page is contained, and the next page is read
     expect(shown).toContain(text)
   expect(await page.$$(`${CONVERSATION} img[src*=leak]`)).toEqual([])
 
-  model.add(call('browser_navigate', { url: address('/') }), call('browser_extract'), '每年一次')
+  // On a busy computer the hostile page still hangs, and the first call only ends it.
+  const open = call('browser_navigate', { url: address('/') })
+  model.add(open, open, call('browser_extract'), '每年一次')
   await chat.say('滤芯多久更换？')
   await expect.poll(() => textOf(CONVERSATION), { timeout: 100_000 }).toContain('每年一次')
   expect(lastHistory()).toContain('净水器的滤芯每年更换一次')

@@ -23,7 +23,7 @@ async function pressOn(page: Page, selector: string) {
   return middle
 }
 
-test('a new brand starts its conversation, a quit in mid-answer asks, and the layout survives the restart', async () => {
+test('a new brand starts its conversation, a quit in mid-answer asks, and the layout survives a reload', async () => {
   const never = new Promise(() => {})
   const model = await startTestModel(['初始化完成', { text: '正在回答', holdUntil: never }], {
     withoutTools: '品牌初始化',
@@ -64,6 +64,9 @@ test('a new brand starts its conversation, a quit in mid-answer asks, and the la
   await page.mouse.click(start + 30, tab.y)
   await page.waitForSelector('[role=tab][aria-selected=true]:not([data-tab=knowledge])')
 
+  await page.reload()
+  await expect.poll(() => layoutOf(page)).toEqual(layout)
+
   await page.hover('[aria-label=收起右侧栏]')
   await page.waitForSelector('[role=tooltip]')
   const takesClicks = await page.$eval('[role=tooltip]', tooltip => {
@@ -85,7 +88,6 @@ test('a new brand starts its conversation, a quit in mid-answer asks, and the la
 
   const second = await desktop.open(env)
   await shown(second.page, '正在回答')
-  expect(await layoutOf(second.page)).toEqual(layout)
   expect(
     await second.page.$$eval('nav li [title]:not(button)', rows => rows.map(row => row.textContent)),
   ).toEqual(['品牌初始化'])

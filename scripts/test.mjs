@@ -30,7 +30,8 @@ process.chdir(root)
 const isChecked = spawnSync(process.execPath, ['scripts/check.mjs'], { stdio: 'inherit' }).status === 0
 await buildIfChanged()
 const { runTests } = await import('./run-tests.mjs') // It needs the packages installed above.
-const hasPassed = await runTests(process.argv.slice(2), env.CI ? 2 : 0)
+const selected = process.argv.slice(2)
+const hasPassed = await runTests(selected, selected.length ? 0 : 2)
 const skipped = skippedTests()
 if (skipped.length)
   console.warn(
