@@ -10,8 +10,11 @@ export interface Fault {
   message?: string
   /** Sends this text instead of the handler's reply. */
   body?: string
-  /** Runs the handler, sends half of its reply, or a streamed one's first pieces, and drops the connection. */
-  breakOff?: boolean
+  /**
+   * Runs the handler, sends half of its reply, or a streamed one's first pieces, and drops the connection. A promise
+   * delays that, because a browser discards what its page has not read by then.
+   */
+  breakOff?: boolean | Promise<unknown>
   /** The number of calls that fail. By default they fail until the fault is removed. */
   times?: number
 }
@@ -38,11 +41,11 @@ export class Misbehaviour {
     if (body !== undefined) return { status: status ?? 200, headers: {}, body }
     if (status) return failure(new ServiceError(status, code, message))
     const reply = await handle()
-    return breakOff ? { ...reply, body: half(reply) } : reply
+    return breakOff ? { ...reply, body: half(reply, breakOff) } : reply
   }
 }
 
-async function* half({ body }: Reply) {
+async function* half({ body }: Reply, isRead: Fault['breakOff']) {
   let sent = 0
   if (typeof body === 'string' || Buffer.isBuffer(body)) yield body.slice(0, Math.ceil(body.length / 2))
   else
@@ -50,5 +53,6 @@ async function* half({ body }: Reply) {
       if (sent++ === STREAMED_PIECES) break
       yield piece
     }
+  await isRead
   throw new Error('broken off on purpose')
 }

@@ -122,7 +122,8 @@ test('a question can trigger a captcha, a rate limit or a ban', async () => {
 
 test('a suggestion is asked at once and again after a failure, and signing out needs a new sign-in', async () => {
   await page.goto(service.practiceUrl)
-  const reconnect = service.misbehave('POST /ask', { breakOff: true })
+  const breakOff = page.waitForSelector('.answer-text')
+  const reconnect = service.misbehave('POST /ask', { breakOff })
   const suggestion = await page.$eval('.suggestion', button => button.textContent)
   await page.click('.suggestion')
   await page.waitForSelector('.notice button')
