@@ -10,11 +10,8 @@ export interface Fault {
   message?: string
   /** Sends this text instead of the handler's reply. */
   body?: string
-  /**
-   * Runs the handler, sends half of its reply, or a streamed one's first pieces, and drops the connection. A promise
-   * delays that, because a browser discards what its page has not read by then.
-   */
-  breakOff?: boolean | Promise<unknown>
+  /** Runs the handler, sends half of its reply, or a streamed one's first pieces, and drops the connection. */
+  breakOff?: boolean
   /** The number of calls that fail. By default they fail until the fault is removed. */
   times?: number
 }
@@ -41,11 +38,11 @@ export class Misbehaviour {
     if (body !== undefined) return { status: status ?? 200, headers: {}, body }
     if (status) return failure(new ServiceError(status, code, message))
     const reply = await handle()
-    return breakOff ? { ...reply, body: half(reply, breakOff) } : reply
+    return breakOff ? { ...reply, body: half(reply) } : reply
   }
 }
 
-async function* half({ body }: Reply, isRead: Fault['breakOff']) {
+async function* half({ body }: Reply) {
   let sent = 0
   if (typeof body === 'string' || Buffer.isBuffer(body)) yield body.slice(0, Math.ceil(body.length / 2))
   else
@@ -53,6 +50,5 @@ async function* half({ body }: Reply, isRead: Fault['breakOff']) {
       if (sent++ === STREAMED_PIECES) break
       yield piece
     }
-  await isRead
   throw new Error('broken off on purpose')
 }

@@ -122,15 +122,15 @@ test('a question can trigger a captcha, a rate limit or a ban', async () => {
 
 test('a suggestion is asked at once and again after a failure, and signing out needs a new sign-in', async () => {
   await page.goto(service.practiceUrl)
-  const breakOff = page.waitForSelector('.answer-text')
-  const reconnect = service.misbehave('POST /ask', { breakOff })
+  const reconnect = service.misbehave('POST /ask', { breakOff: true })
   const suggestion = await page.$eval('.suggestion', button => button.textContent)
   await page.click('.suggestion')
   await page.waitForSelector('.notice button')
-  // The workflow waits for something that half an answer lacks, or it would store that as a whole one.
+  // The workflow waits for something that half an answer lacks, or it would store that as a whole one. A late page does
+  // not even show the half, because the browser discards it with the connection.
   const awaited = Object.values(steps).filter(({ type }) => type === 'wait')
   const isThere = awaited.map(({ params }) => page.$eval(params.value, () => true).catch(() => false))
-  expect(await Promise.all(isThere)).toEqual([true, false])
+  expect(await Promise.all(isThere)).toContain(false)
   expect(await page.$eval('.notice', notice => notice.textContent)).toMatch(/^回答中断.*重新提问$/)
   reconnect()
   await page.click('.notice button')

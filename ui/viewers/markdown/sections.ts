@@ -50,14 +50,18 @@ export const sections = new Plugin({
 
     /** The browser cannot move the caret to or from a place that is not laid out, such as the next page. */
     function showCaretPlaces({ selection: { $anchor, $head } }: EditorState) {
-      const sections = [...all.children] as HTMLElement[]
-      const [anchor, head] = [$anchor, $head].map(end => {
-        const section = dom.children[end.index(0)]?.assignedSlot?.parentElement
-        return section ? sections.indexOf(section) : -1
-      })
-      const shown = [0, anchor, head - 1, head, head + 1, sections.length - 1]
-      for (const [index, section] of sections.entries())
-        section.style.contentVisibility = shown.includes(index) ? 'visible' : 'auto'
+      const sectionAt = (index: number) => dom.children[index]?.assignedSlot?.parentElement
+      const atHead = sectionAt($head.index(0))
+      const shown = [
+        all.firstElementChild,
+        sectionAt($anchor.index(0)),
+        atHead?.previousElementSibling,
+        atHead,
+        atHead?.nextElementSibling,
+        all.lastElementChild,
+      ]
+      for (const section of all.children as Iterable<HTMLElement>)
+        section.style.contentVisibility = shown.includes(section) ? 'visible' : 'auto'
     }
 
     assign()
